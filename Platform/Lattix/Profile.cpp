@@ -269,7 +269,8 @@ static Profile withTablesAlone(const BWData& profile) {
   constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
   std::vector<uint8_t> bytes(profile.bytes(), profile.bytes() + profile.length());
   if (bytes.size() < kTags) return nullptr;
-  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];  // lcms2 accepts at most 100
+  // Number of tags, of which lcms2 accepts at most 100.
+  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];
   for (size_t i = 0, at = kTags; i < count && at + kTagSize <= bytes.size(); i++, at += kTagSize)
     if (std::memcmp(&bytes[at], "D2B", 3) == 0) bytes[at] = 'd';
   return lxOpenProfile(*BWData::withBytesNoCopy(bytes.data(), bytes.size()));

@@ -31,7 +31,7 @@ enum class Place : uint8_t {
   GroupsPerGrid,
   ThreadsPerGrid,
   IndexInGroup,
-  LaneIndex,  // among the 32 threads that can exchange values
+  LaneIndex,  // index among the 32 threads that can exchange values
   LaneGroupIndex,
   LaneCount,
 };
@@ -42,7 +42,7 @@ struct Member {
 };
 struct Parameter {
   Place place = Place::Value;
-  bool address = false;  // a pointer: gets the address of the data, others get the data
+  bool address = false;  // whether it is a pointer, which gets the address of the data
   uint32_t index = 0, size = 0;
   QRNDataType type = QRNDataTypeNone;
   std::vector<Member> members;  // members of a structure
@@ -84,7 +84,7 @@ struct Part {
 struct Graph {
   std::vector<Part> functions;
   std::vector<Call> calls;
-  int32_t earlyOut = -1;  // the call whose true result ends a thread
+  int32_t earlyOut = -1;  // index of the call that ends a thread if its result is true
 };
 
 struct LibraryCode {

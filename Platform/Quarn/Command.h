@@ -36,7 +36,8 @@ class QRNComputeCommandEncoder : public BWObject {
   void setReadsAcrossRows(bool);
 
   void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
-  void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);  // three 32-bit counts
+  // `indirect` contains the number of groups, as three 32-bit integers.
+  void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);
   void dispatchThreads(QRNSize threads, QRNSize threadsPerGroup);  // the last groups may be incomplete
   void setLabel(std::string_view label) {
     if (!isNil()) label_ = label;
@@ -104,7 +105,7 @@ class QRNCommandBuffer : public BWObject {
   void waitUntilCompleted() const;  // returns once the work is done; completed handlers may still run
 
   QRNCommandBufferStatus status() const;
-  Ref<BWError> error() const;   // why the status is an error
+  Ref<BWError> error() const;   // the reason if the status is an error
   double GPUStartTime() const;  // seconds on a steady clock; 0 until the work has started
   double GPUEndTime() const;
   uint64_t GPUCycles() const;  // cycles of the CPU's time-stamp counter that the work took

@@ -22,7 +22,7 @@ struct Dispatch {
   QRNSize groups, threadsPerGroup;
   QRNSize threads;  // size of the grid if the last groups may be incomplete, otherwise 0
   bool readsAcrossRows = false;
-  BoundBuffer indirect;  // where the number of groups is read when the dispatch runs
+  BoundBuffer indirect;  // contains the number of groups, which is read when the dispatch runs
 
   // Returns when all threads are done. False when there is no memory for them.
   bool run() const;

@@ -304,7 +304,7 @@ class QKBImageStatisticsMean : public QKBImageStatistics {
  public:
   static Ref<QKBImageStatisticsMean> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsMinAndMax : public QKBImageStatistics {  // the minimum, then the maximum
+class QKBImageStatisticsMinAndMax : public QKBImageStatistics {  // writes the minimum, then the maximum
   QKB_KERNEL(QKBImageStatisticsMinAndMax)
  public:
   static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
@@ -319,12 +319,12 @@ class QKBImageStatisticsMoments : public QKBImageStatistics {
  private:
   bool yFromLastRow_ = false;
 };
-class QKBImageStatisticsColumnMeans : public QKBImageStatistics {  // a pixel for each column
+class QKBImageStatisticsColumnMeans : public QKBImageStatistics {  // writes a pixel for each column
   QKB_KERNEL(QKBImageStatisticsColumnMeans)
  public:
   static Ref<QKBImageStatisticsColumnMeans> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsRowMeans : public QKBImageStatistics {  // a pixel for each row
+class QKBImageStatisticsRowMeans : public QKBImageStatistics {  // writes a pixel for each row
   QKB_KERNEL(QKBImageStatisticsRowMeans)
  public:
   static Ref<QKBImageStatisticsRowMeans> withDevice(const Ref<QRNDevice>&, bool lastRowFirst);

@@ -35,7 +35,7 @@ class QRNTexture : public BWObject {
   uint64_t arrayLength() const { return isNil() ? 0 : descriptor_.arrayLength; }
   uint32_t usage() const { return descriptor_.usage; }
   QRNStorageMode storageMode() const { return descriptor_.storageMode; }
-  Ref<Plexa> plexa() const;  // the surface below, or nil
+  Ref<Plexa> plexa() const;  // the surface that has the texture's memory, or nil
   uint64_t plexaPlane() const;
 
   // The same memory in another format of the same size, as one slice (2-D) or several (array); nil when it can't be.
@@ -66,7 +66,7 @@ class QRNTexture : public BWObject {
   std::string label_;
 };
 
-// Bytes that start as zeroes.
+// Memory for programs. It starts as zeroes.
 class QRNBuffer : public BWObject {
   BW_CLASS(QRNBuffer)
   QRNBuffer() = default;

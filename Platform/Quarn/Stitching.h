@@ -52,7 +52,7 @@ struct QRNFunctionStitchingGraph {
 
 struct QRNStitchedLibraryDescriptor {
   std::vector<QRNFunctionStitchingGraph> functionGraphs;
-  std::vector<Ref<QRNFunction>> functions;  // found by the names in the nodes
+  std::vector<Ref<QRNFunction>> functions;  // the functions that the nodes refer to by name
   std::vector<Ref<QRNBinaryArchive>> binaryArchives;
   uint32_t options = 0;
 };

@@ -102,7 +102,7 @@ enum QRNDataType : uint32_t {
 };
 
 enum QRNTextureType : uint32_t { QRNTextureType2D = 2, QRNTextureType2DArray = 3 };
-enum QRNTextureUsage : uint32_t {  // bits
+enum QRNTextureUsage : uint32_t {  // bits, which can be combined
   QRNTextureUsageShaderRead = 1,
   QRNTextureUsageShaderWrite = 2,
   QRNTextureUsageRenderTarget = 4,
@@ -121,7 +121,7 @@ enum QRNCommandBufferStatus : uint32_t {
 enum QRNFunctionType : uint32_t {
   QRNFunctionTypeExtern = 0,  // a function of plain linkage, for graphs of the older form
   QRNFunctionTypeKernel = 3,
-  QRNFunctionTypeVisible = 5,  // stitchable
+  QRNFunctionTypeVisible = 5,  // a stitchable function
 };
 enum QRNArgumentType : uint32_t {
   QRNArgumentTypeBuffer = 0,

@@ -51,7 +51,7 @@ QRN_INLINE Ints wholeOf(Floats v) {
 #endif
 }
 
-// 0, 1, 2 …
+// Returns a vector of 0, 1, 2 …
 QRN_INLINE Ints laneNumbers() {
   Ints v;
   for (int i = 0; i < kWidth; i++) v[i] = i;

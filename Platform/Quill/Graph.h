@@ -11,14 +11,14 @@ namespace quill {
 
 struct GraphNode {
   enum class Kind {
-    Kernel,           // children: its arguments
+    Kernel,           // a kernel; children: its arguments
     Coordinate,       // a function that returns a position; children: its arguments
     SampleTransform,  // a function that reads images; children: its arguments
     Uniform,
     Matrix,
     Sampler,
     Image,           // Uniform, Matrix, Sampler and Image are inputs of the program
-    Position,        // where the pixel is computed
+    Position,        // the position at which the pixel is computed
     PositionUpdate,  // children: the new position, and what is computed there
   };
   Kind kind;

@@ -10,7 +10,7 @@ struct Token {
   enum class Kind : uint8_t { End, Name, Number, Punctuation };
   Kind kind = Kind::End;
   bool spaceBefore = false;
-  bool final = false;     // a macro's own name inside the macro, which stays as it is
+  bool final = false;     // a macro's own name inside the macro, which isn't expanded again
   std::string_view text;  // a part of the source, which outlives the token
   Position at;
 

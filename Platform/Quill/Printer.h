@@ -31,7 +31,7 @@ class Printer {
   std::string take() { return std::move(out_); }
 
  private:
-  // Printer.cpp: functions and statements
+  // Defined in Printer.cpp: functions and statements.
   void parameter(const Variable& p, size_t index);
   void separator(bool& first) {
     if (!first) out_ += ", ";
@@ -50,7 +50,7 @@ class Printer {
   std::string variableName(const Variable& v) const;
   bool writes(const Function& f) const { return style_.writers && style_.writers->count(&f); }
 
-  // PrintExpression.cpp
+  // Defined in PrintExpression.cpp.
   void expression(const Expression& e, int outer = 0);
   bool wraps(const Expression& e) const;
   void operand(const Expression& e, int outer, bool wrapping);
@@ -72,7 +72,8 @@ class Printer {
   void rightOperand(Operator op, const Expression& e, int outer, bool wrapping = false);
   void step(const Expression& e);
   int precedence(const Expression& e) const;
-  bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }  // has all our operators
+  // Whether the target has all operators of our language.
+  bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }
   // Whether the target needs no word for a conversion.
   bool isSilent(const Type& from, const Type& to) const {
     return target_ == Target::Kernel || typeText(from, target_) == typeText(to, target_);

@@ -151,7 +151,7 @@ struct Program {
   std::vector<std::unique_ptr<Function>> functions;
   std::vector<std::unique_ptr<Variable>> constants;
 
-  std::vector<const Function*> kernels() const;  // without faulty ones
+  std::vector<const Function*> kernels() const;  // the kernels without errors
 };
 
 // The functions that the function needs, itself last, in the order of their definition.

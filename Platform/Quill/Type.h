@@ -17,7 +17,7 @@ enum class Base : uint8_t {
   // An image input, sampled anywhere.
   Sampler,
   HalfSampler,
-  // A table without working-space coordinates.
+  // An image input that is read as a table, not in working-space coordinates.
   Sampler2D,
   HalfSampler2D,
 };

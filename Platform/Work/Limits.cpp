@@ -38,7 +38,7 @@ const GroupLimits& ownGroups() {
 }
 
 size_t allowedProcessors() {
-  cpu_set_t mask;  // the process's, as this thread may be pinned to one CPU
+  cpu_set_t mask;  // affinity of the process, as this thread may be pinned to one CPU
   if (sched_getaffinity(getpid(), sizeof mask, &mask) != 0) return std::thread::hardware_concurrency();
   return static_cast<size_t>(CPU_COUNT(&mask));
 }

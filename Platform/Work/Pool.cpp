@@ -98,7 +98,7 @@ void runQueued(Item* i) {
   exchangePriority(before);
 }
 
-constinit std::atomic<int> callers = 0;  // application's threads in a PoolCallScope
+constinit std::atomic<int> callers = 0;  // number of an application's threads in a PoolCallScope
 
 class Pool {
  public:
@@ -225,7 +225,7 @@ class Pool {
   // pool doesn't know of: the watcher stops counting them as running, so that others can start.
   void watch() {
     std::unique_lock guard(lock_);
-    int idle = 0;  // looks in a row at which no item had begun
+    int idle = 0;  // number of looks in a row at which no item had begun
     for (;;) {
       while (items_.empty()) {
         watching_ = false;
@@ -269,7 +269,7 @@ class Pool {
   uint64_t progress_ = 0;  // number of items that have begun
   size_t total_ = 0;       // number of threads
   size_t allowed_ = usualWorkers_;
-  size_t running_ = 0;  // threads that neither wait nor are parked
+  size_t running_ = 0;  // number of threads that neither wait nor are parked
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
   bool watching_ = false;  // the watcher is awake

@@ -59,7 +59,7 @@ void forEachStretch(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>&
   const Places at(pango_layout_get_iter(layout));
   do {
     const PangoLayoutRun* glyphs = pango_layout_iter_get_run(at.get());
-    if (!glyphs) continue;  // the end of a line
+    if (!glyphs) continue;  // `glyphs` is null at the end of a line
     PangoRectangle place;
     pango_layout_iter_get_run_extents(at.get(), nullptr, &place);
     double x = points(place.x), y = points(pango_layout_iter_get_baseline(at.get()));

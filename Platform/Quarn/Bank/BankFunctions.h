@@ -9,7 +9,7 @@
 #include "Quarn/Lens.h"
 
 inline constexpr uint32_t kBankSpare = 48;
-inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
+inline constexpr uint32_t kBankMostTaps = 19;  // the largest number of taps along one axis
 // How many rows of weighted sums are made at a time, so that each source row is read once for all of them. Reductions
 // read more source rows, which leaves room in the caches for fewer sums.
 inline constexpr uint32_t kBankRowsAtOnce = 8, kBankReducedRowsAtOnce = 4;
@@ -18,7 +18,7 @@ inline constexpr float kBankStepsToOne = 16384, kBankRim = 32768;
 // What the pixels of a texture mean, beyond what its format says.
 struct QuarnBankCoding {
   bool opaque = false;         // of a source: alpha is 1, whatever is stored
-  bool gray = false;           // its one channel stands for red, green and blue; a source is opaque
+  bool gray = false;           // one channel stands for red, green and blue; a source is opaque
   bool clampsToAlpha = false;  // of a destination: colours are clamped to alpha
   bool curved = false;         // the colours, divided by alpha, have the sRGB curve
 };

@@ -23,7 +23,7 @@ const QuarnBankRowFunctions<T>& rowFunctions() {
 }
 
 bool isBytes(const qrn_texture&);                    // whether a pixel is four bytes
-bool hasCurve(const qrn_texture&, QuarnBankCoding);  // by its format or by the coding
+bool hasCurve(const qrn_texture&, QuarnBankCoding);  // whether values have the sRGB curve, by the format or the coding
 
 // The region's part of a texture, as a texture that shares its memory.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
@@ -43,7 +43,7 @@ struct Source {
   std::shared_ptr<Source> madeOf;
 
   template <class T>
-  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // one row; for several, make a Reader
+  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // reads one row; for several rows, create a Reader
   void expect(int64_t x, int64_t y, uint32_t count) const {
     if (!making) prefetch(texture, x - left, y - top, count);
   }

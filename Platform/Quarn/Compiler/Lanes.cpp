@@ -64,7 +64,7 @@ Value* Lanes::copy(Instruction& i, Operands operand) {
 }
 
 Value* Lanes::arithmetic(Instruction& i, Value* mask) {
-  if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // idle lanes must not divide by 0
+  if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // inactive lanes must not divide by 0
     Value* divisor = b.CreateSelect(mask, wide(i.getOperand(1)), ConstantInt::get(wideType(i.getType()), 1));
     return b.CreateBinOp(cast<BinaryOperator>(i).getOpcode(), wide(i.getOperand(0)), divisor);
   }

@@ -9,7 +9,8 @@ namespace quarn {
 // hold any value, and have no effect.
 class Lanes {
  public:
-  using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
+  // Several if the original value is a vector: one for each of its elements.
+  using Parts = llvm::SmallVector<llvm::Value*, 4>;
 
   Lanes(Emitter& e, llvm::IRBuilder<>& b, const Divergence& d, const llvm::LoopInfo& l, unsigned count)
       : emit(e), b(b), divergence(d), loops(l), count(count) {}
@@ -64,7 +65,7 @@ class Lanes {
   const unsigned count;
   llvm::BasicBlock* const start = b.GetInsertBlock();  // where the code for these threads begins
   llvm::DenseMap<const llvm::Value*, Parts> values;
-  llvm::Value* handed = nullptr;  // a qrn_lanes, for calls of the device
+  llvm::Value* handed = nullptr;  // a qrn_lanes that is passed to the device's functions
   unsigned readsInLine[2] = {};   // number of texture reads outside of loops, and in them
   unsigned callsInLoops = 0;
 };

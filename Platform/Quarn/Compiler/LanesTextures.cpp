@@ -23,9 +23,9 @@ constexpr struct TextureFunction {
                          {"qrn_write", "qrn_write_lanes", 2, TextureFunction::Writes},
                          {"qrn_write_mean", "qrn_write_mean_lanes", 2, TextureFunction::Other}};
 
-constexpr unsigned kMostReadsInLine = 4;       // each makes the program slower to compile
-constexpr unsigned kGuessedRounds = 128;       // iterations of a loop; later ones share the last guess
-constexpr unsigned kMostCallsWithRounds = 16;  // because each has guesses for all iterations on the stack
+constexpr unsigned kMostReadsInLine = 4;  // each inline read makes the program slower to compile
+constexpr unsigned kGuessedRounds = 128;  // iterations of a loop with their own guess; later ones share the last guess
+constexpr unsigned kMostCallsWithRounds = 16;  // since each call has guesses for all iterations on the stack
 
 }  // namespace
 
@@ -33,8 +33,8 @@ struct Lanes::TextureCall {
   const TextureFunction& function;
   unsigned results;
   Value *mask, *guess;
-  SmallVector<Value*, 3> common;  // the texture first
-  SmallVector<Value*, 6> planes;  // x, y and the colour to write
+  SmallVector<Value*, 3> common;  // arguments that are equal for all threads, the texture first
+  SmallVector<Value*, 6> planes;  // vectors of x, y and the colour to write
   Value* alongRow = nullptr;      // whether the threads go along a row of texels, if that is known for the whole run
 };
 

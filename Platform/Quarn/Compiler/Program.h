@@ -71,7 +71,7 @@ Run buildRun(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, 
 // A function that starts a single thread, for programs with barriers. The device resumes it after each barrier.
 struct Together {
   llvm::Function* thread = nullptr;
-  uint32_t memory = 0;  // bytes of the group's variables
+  uint32_t memory = 0;  // size of the group's variables in bytes
 };
 bool buildThread(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, Together&, std::string& messages);
 

@@ -78,7 +78,8 @@ void optimise(Module& m, TargetMachine& target, bool wide) {
   for (auto& f : m) f.addFnAttr("prefer-vector-width", "512");
   Passes passes(&target);
   if (!wide)
-    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);  // splits coroutines too
+    // This pipeline also splits coroutines.
+    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);
   ModulePassManager p;
   p.addPass(GlobalDCEPass());
   p.addPass(createModuleToFunctionPassAdaptor(finishWide()));

@@ -75,7 +75,7 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   auto instance = std::make_unique<CompilerInstance>();
   auto* options = new DiagnosticOptions;
   options->ShowCarets = true;
-  options->ShowPresumedLoc = true;  // "#line" counts
+  options->ShowPresumedLoc = true;  // messages have the line numbers that "#line" sets
   options->ErrorLimit = 20;
   instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
   instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
