@@ -28,10 +28,9 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// Page faults of new memory cost more than filling it, so large blocks use huge pages. `huge` is how many of the
-// first bytes do, or 0. Blocks of a few megabytes are kept by malloc for reuse. Larger ones come from calloc as
-// new, zeroed pages.
 static constexpr size_t kHugePage = 2 << 20;
+// Allocates zeroed memory. The first `huge` bytes use huge pages, because page faults of new memory cost more than
+// filling it. malloc keeps blocks of a few megabytes for reuse. Larger ones come from calloc as new, zeroed pages.
 static uint8_t* zeros(size_t length, size_t huge) {
   constexpr size_t kMostKept = 32 << 20;
   const bool isKept = huge && length <= kMostKept;

@@ -12,7 +12,7 @@ struct Position {
   I texel;
   F weight;
   int size;
-  bool between;  // whether any next texel counts
+  bool between;  // whether any position lies between two texels
 
   QRN_INLINE Position(F p, uint size, uint sampler) : size(size) {
     const bool linear = sampler & QRN_LINEAR;

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kMaxNesting = 200;
 constexpr uint32_t kMaxArrayLength = 4096;      // local variables live on the stack
-constexpr uint32_t kMaxArrayBytes = 512 << 10;  // of a function, as drivers don't limit its stack
+constexpr uint32_t kMaxArrayBytes = 512 << 10;  // for all arrays of a function, as drivers don't limit its stack
 
 bool isImageOrVoid(const Type& type) { return type.isImage() || type.base == Base::Void; }
 

@@ -32,7 +32,8 @@ struct Pass : BothWays {
   Span varies(Span s) const { return {floorOf(s.first - beyond(), step) - 1, floorOf(s.last + beyond(), step) + 1}; }
 };
 
-// Reductions are specified as bilinear reads between two pixels, in both directions from the centre of `step` pixels.
+// A bilinear read at a distance from the centre of `step` pixels. Reductions are specified by such reads, each of
+// which is done in both directions.
 struct Read {
   double distance, weight;
 };

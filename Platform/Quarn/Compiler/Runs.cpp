@@ -82,7 +82,7 @@ Run buildRun(Emitter& emit, const Graph& g, const std::vector<Function*>& parts,
   else
     runOneByOne(emit, *run.function, *thread, early);
   for (Function* f : {thread, early})
-    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // they had to be exported until something called them
+    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // functions that are called now needn't be exported any more
   return run;
 }
 
