@@ -33,7 +33,8 @@ Ref<BWObject> valueOf(const VLImageProcessorInput& input, const NQFeatureDescrip
   return NQMultiArray::withPixelBuffer(input.pixelBuffer(), feature.shape);
 }
 
-// Over `count` rows of `width` values, column by column. Without the largest value no exponential overflows.
+// Replaces each column of `count` rows by its softmax. The largest value is subtracted first, so that no exponential
+// overflows.
 void softmax(float* rows, size_t count, size_t width) {
   for (float* column = rows; column < rows + width; column++) {
     float largest = -INFINITY;

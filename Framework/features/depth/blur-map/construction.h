@@ -3,14 +3,14 @@
 #include "Velorin/VLImage.h"
 #include "depth/faces.h"
 
-// All pictures are at the origin.
+// All images have their origin at (0, 0).
 struct BlurMapConstruction {
   Ref<VLImage> photo;        // in linear Display P3
   Ref<VLImage> shiftmap;     // finite everywhere
   Ref<VLImage> matte, hair;  // may be nil
   Ref<VLVector> leftEyes, rightEyes, midPoints, chins;
-  LXRect focus;         // from 0 to 1, from the bottom left
-  LXSize originalSize;  // of the capture
+  LXRect focus;         // in fractions of the photo, from its bottom left corner
+  LXSize originalSize;  // size of the capture in pixels
   float focalLength;    // in pixels of the capture
   float aperture;
   Ref<BWNumber> scale;

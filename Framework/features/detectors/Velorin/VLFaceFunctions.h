@@ -50,7 +50,8 @@ BW_EXPORT Ref<BWArray> VLOQOrientedImageLandmarkEyeRegions(const Ref<VLImage>&,
                                                            const Ref<BWArray>& observations = nullptr,
                                                            const Ref<VLContext>& = nullptr);
 
-// In an upright image of that size; null for a region without points.
+// Returns a region's bounding box in pixels of the upright image, or the box's area. The box is null if the region has
+// no points.
 BW_EXPORT LXRect VLOQBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 BW_EXPORT double VLOQAreaOfBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 

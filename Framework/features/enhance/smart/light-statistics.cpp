@@ -13,7 +13,7 @@ using namespace VL::Enhance;
 
 namespace {
 
-constexpr int kSide = 31;  // of the grid, in cells
+constexpr int kSide = 31;  // cells on each side of the grid
 using AreaLightStats = SmartToneStats;
 
 struct Stretch {
@@ -37,7 +37,7 @@ std::array<Stretch, kSide> cellsAlong(size_t length) {
   return cells;
 }
 
-// Row by row from the top. Nothing for transparent cells.
+// Measures the cells, row by row from the top. Transparent cells get no value.
 std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
                                                         const LXRect& bounds) {
   const auto width = size_t(bounds.width);

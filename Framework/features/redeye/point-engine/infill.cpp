@@ -22,7 +22,7 @@ std::vector<IPoint> determineOutsidePath(const Bitmask& mask) {
   bitmaskMinus(outside, mask);
 
   std::optional<IPoint> start;
-  size_t capacity = 0;  // the path passes twice through a gap in the mask
+  size_t capacity = 0;  // longest possible path: it passes twice through pixels in a gap of the mask
   outside.forEachSetBit(outside.bounds(), [&](int32_t x, int32_t y) {
     if (!start) start = {x, y};
     capacity += 1 + ((mask.at(x, y - 1) && mask.at(x, y + 1)) || (mask.at(x - 1, y) && mask.at(x + 1, y)));
