@@ -11,7 +11,7 @@ namespace VL {
 std::string description_cs(const LXColorSpace*, bool quoteNames);
 void fprintf_cs(FILE*, const LXColorSpace*, bool quoteNames);
 
-// False for other objects.
+// False for objects that aren't colour spaces.
 bool ColorSpace_is_RGB(const BWObject*);
 bool ColorSpace_is_RGB_or_Gray(const BWObject*);
 bool ColorSpace_is_RGB_and_supports_output(const BWObject*);

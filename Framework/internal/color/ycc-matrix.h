@@ -6,7 +6,7 @@
 namespace VL {
 
 struct YCCMatrix {
-  LXTriple rows[3];  // each is multiplied with the input; R', G', B' or Y', Cb, Cr
+  LXTriple rows[3];  // one for each output: R', G', B' or Y', Cb, Cr
   LXTriple offset;
 };
 

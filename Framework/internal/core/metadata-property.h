@@ -17,7 +17,8 @@ struct MetadataName {
   std::string_view space, prefix, name;
 };
 Ref<LXImageMetadataTag> metadataPropertyWithBool(const MetadataName&, bool);
-Ref<LXImageMetadataTag> metadataPropertyWithDouble(const MetadataName&, double);                // six digits
+// Six significant digits.
+Ref<LXImageMetadataTag> metadataPropertyWithDouble(const MetadataName&, double);
 Ref<LXImageMetadataTag> metadataPropertyWithString(const MetadataName&, const Ref<BWString>&);  // nil for nil
 Ref<LXImageMetadataTag> metadataPropertyWithArray(const MetadataName&, const Ref<BWArray>&);
 // Turns each dictionary of the array into a structure with fields in that namespace.

@@ -241,7 +241,7 @@ void SurfaceCache::evict() {
       count--;
     }
 
-  ImageIndex image = 0;  // after the first image with live content, entries of images stay
+  ImageIndex image = 0;  // the first image found with live content; after it, entries of images stay
   for (SurfaceCacheEntry* e : candidates) {
     if (entries.size() > kLargestCount || !e->content.imageIndex) {
       remove(e);

@@ -28,7 +28,7 @@ constexpr const char* kGroup[] = {"00", "10", "01", "11"};
 
 // What the kernels of a program have in common.
 struct Analysis {
-  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;  // the forms in which all of them can be had
+  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;  // the forms in which every kernel is available
   KernelOrigins origins;
 };
 
@@ -75,7 +75,7 @@ class QuarnDAGHelper {
   ISize group{1, 1};
 
  private:
-  struct Place {  // at which a node is read
+  struct Place {  // the position at which a node is read
     int64_t coordinate;
     uint64_t warpDigest;
   };
@@ -110,8 +110,8 @@ class QuarnDAGHelper {
   ProgramReader reader_;
   ObjectArray& objects_;
   const Target* const target_;
-  uint64_t textures_ = 1;                   // 0 is the destination
-  std::map<uint64_t, ColorOutput> colors_;  // of nodes that are computed already
+  uint64_t textures_ = 1;                   // index of the next texture; texture 0 is the destination
+  std::map<uint64_t, ColorOutput> colors_;  // the colours of nodes that are computed already
   bool good_ = true;
 };
 

@@ -332,7 +332,7 @@ void QuarnContext::after_render() {
   current_ = nullptr;
 }
 
-// By then, everything that the work held is released.
+// When this returns, everything that the device's work held is released.
 void QuarnContext::waitForCompletion() {
   for (const Ref<QRNCommandBuffer>& buffer : std::exchange(kept_, {})) buffer->commitAndWait();
   pending_.wait();

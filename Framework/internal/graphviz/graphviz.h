@@ -48,7 +48,7 @@ void VLPWNodeSetColor(VLPWNode&, VLPWColor);
 void VLPWNodeSetTitle(VLPWNode&, std::string);
 void VLPWNodeSetLabel(VLPWNode&, std::string);
 void VLPWNodeAddImage(VLPWNode&, Ref<LXImage>);  // nil is ignored; large images are scaled down
-void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // drawn within the extent
+void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // draws a region in the node's sketch of its extent
 
 // Nil without the module that draws. That is logged once.
 std::unique_ptr<PDFRenderer> VLPWRendererCreatePDFRenderer();

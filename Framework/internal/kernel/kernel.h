@@ -129,13 +129,13 @@ class Kernel : public Object {
   KernelReturnType returnType() const { return returnType_; }
   PixelFormat outputFormat() const { return outputFormat_; }  // the format in which the output is stored; Nil: any
   ISize outputSize() const { return outputSize_; }            // the block of pixels that one call computes
-  const char* roi_selector() const;                           // or null
+  const char* roi_selector() const;                           // null if there is none
 
   bool position_invariant() const { return flags_ & kKernelPositionInvariant; }
   bool preserves_alpha() const { return flags_ & kKernelPreservesAlpha; }
   bool writes_image_plane() const { return flags_ & kKernelWritesImagePlane; }
   bool half_color_inputs() const { return flags_ & kKernelHalfColorInputs; }
-  // The same for one sample argument, since an application's function may mix both kinds.
+  // Whether one sample argument takes a colour in half precision, since an application's function may mix both kinds.
   virtual bool takes_half_color(int32_t) const { return half_color_inputs(); }
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }

@@ -59,7 +59,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   size_t kernel_argument_size(KernelArgumentType) const override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
+  // Each of these functions sets two parameters of the kernel that is being bound: the pixels, and how they are read.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
   bool bind_texture(const ClientTexture&, SamplerSlot) override;  // an OpenGL texture

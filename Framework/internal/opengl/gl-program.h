@@ -38,7 +38,7 @@ class GLMainProgram final : public MainProgram, InstanceCounted<Type::GLMainProg
 
   struct Linked : GLProgram {
     using GLProgram::GLProgram;
-    std::vector<GLint> arguments;  // their locations
+    std::vector<GLint> arguments;  // the locations of the program's arguments
     GLint outputSize = -1;         // for kernels that write their pixels themselves
   };
   // The program for a client's context, or for the device's if `client` is null. Null if that context can't be used.

@@ -32,7 +32,7 @@ inline constexpr double kGlimpseSide = 512;  // the longest side of a preview, i
 // Nil when nothing can be drawn.
 Ref<BWData> glimpseDataForGraph(const GraphObject* root, const std::string& label, Ref<LXImage> result);
 Ref<LXImage> glimpseImageForGraph(const GraphObject* root, const std::string& label);
-Ref<BWData> glimpseDataForRenderTask(const RenderTask&);  // its render graph
+Ref<BWData> glimpseDataForRenderTask(const RenderTask&);  // draws the task's render graph
 Ref<BWData> glimpseDataForRenderInfo(const RenderTask&);  // a page for each tile
 
 }  // namespace VL

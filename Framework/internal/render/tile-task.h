@@ -56,7 +56,7 @@ class TileTask final : public Object {
   double executionTime() const;
   double compileTime() const;
   double compileWaitTime() const;
-  uint64_t executionCycles() const;  // 0 when a node has not told its own
+  uint64_t executionCycles() const;  // 0 if a node hasn't reported its cycles
   uint64_t passes() const;           // regions rendered
   uint64_t pixelsProcessed() const;
   uint64_t pixelsOverdrawn() const;  // computed more than once
@@ -70,7 +70,7 @@ class TileTask final : public Object {
   template <class T>
   T totalOfAll(T Stats::* field) const;
 
-  const Queue queue_;  // on which the rest is read and written
+  const Queue queue_;  // the members below are only used on this queue
   Node::StatsMap stats_;
   std::map<const ProgramNode*, LXRectArray> regions_;
   Ref<BWError> commandBufferError_;

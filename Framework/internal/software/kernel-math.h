@@ -11,7 +11,6 @@
 
 namespace vlk {
 
-// Scalar functions.
 namespace scalar {
 
 inline constexpr float kInfinity = std::numeric_limits<float>::infinity();
@@ -38,7 +37,7 @@ VL_INLINE float fract(float x) {
 }
 VL_INLINE float sqrt(float x) { return __builtin_sqrtf(x); }
 VL_INLINE float sign(float x) { return x > 0.0f ? 1.0f : x < 0.0f ? -1.0f : 0.0f; }
-// Both ignore an operand that is NaN.
+// min() and max() ignore an operand that is NaN.
 VL_INLINE float min(float a, float b) { return b == b ? (a < b ? a : b) : a; }
 VL_INLINE float max(float a, float b) { return b == b ? (a > b ? a : b) : a; }
 
@@ -195,7 +194,6 @@ VLK_WITH_SCALARS(vec3)
 VLK_WITH_SCALARS(vec4)
 #undef VLK_WITH_SCALARS
 
-// Geometry.
 VL_INLINE float dot(float a, float b) { return a * b; }
 using ::dot;
 template <class V>

@@ -24,7 +24,7 @@ struct Footprint {
   float fx, fy;
 };
 
-// The same for the points of a run.
+// The footprints of all points of a run.
 struct Footprints {
   int32_t x[kRowLength], y[kRowLength];
   float fx[kRowLength], fy[kRowLength];
