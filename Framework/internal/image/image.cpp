@@ -36,7 +36,7 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))
-    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // holds the range of all others
+    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // PQ holds the range of all other spaces
   if (!all.codes) all.codes = light.codes;
   all.logarithmic |= light.logarithmic;
   all.least = std::min(all.least, light.least);

@@ -157,7 +157,7 @@ class Image : public GraphObject {
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*, const RegionMap& = {});
   virtual void print_for_graph_core(FILE*) const;  // the operation and its arguments
-  // The same for a node of a drawn graph, where long lists are spread over lines.
+  // Prints the operation for a node of a drawn graph, with long lists spread over lines.
   virtual void print_for_graphviz(FILE* f, const NodeText&) const { print_for_graph_core(f); }
 
  protected:

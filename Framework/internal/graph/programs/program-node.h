@@ -87,7 +87,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Kernel* writer() const;
 
   // How input i is read.
-  bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
+  bool child_can_sample_nearest(int32_t i) const;  // whether it is only read at the centres of its pixels
   // Maps an output pixel to the pixel of input i from which it is computed. Empty if there are several, or if a pixel
   // is used several times.
   std::optional<Affine> pixel_mapping_of(int32_t i) const;
@@ -154,7 +154,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   Affine vertex_;
   Coordinates coordinates_;
 
-  const Queue queue_;  // on which the rest is written
+  const Queue queue_;  // the members below are written on this queue
   Ref<MainProgram> program_;
   ObjectArray arguments_;
   ProgramDigest kernelDigest_ = 0;

@@ -69,7 +69,7 @@ class LeafNode : public Node {
   virtual bool needs_whole_source() const { return false; }
   // Whether so little is missing of the source that all of it is used instead, if a texture may be so large.
   bool takes_nearly_all(const LXRect&, uint64_t maxSize) const;
-  void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
+  void add_modes_to_hash(XXHashHelper&) const;  // also adds the size, which the extent of a clamped source doesn't tell
 
   // For a source in two planes of these sizes.
   static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);

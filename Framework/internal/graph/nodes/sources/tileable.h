@@ -64,7 +64,7 @@ class Tileable {
 
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
-  std::vector<IRect> tilesIn(const IRect&) const;   // those that intersect it, row by row
+  std::vector<IRect> tilesIn(const IRect&) const;   // the tiles that intersect the rectangle, row by row
   virtual uint32_t surfaceFormat() const = 0;  // the format code of the surfaces that hold tiles; 0 if there is none
   // `pixels` counts those that had to be computed.
   virtual SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const = 0;
