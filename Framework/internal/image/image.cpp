@@ -106,7 +106,7 @@ Ref<BWObject> Image::user_info() const {
 }
 void Image::set_user_info(Ref<BWObject> o) {
   const std::lock_guard guard(user_info_lock());
-  std::swap(userInfo_, o);  // the old one goes with the argument, after the lock
+  std::swap(userInfo_, o);  // the old object is released with the argument, after the lock
 }
 
 bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }

@@ -20,7 +20,7 @@ struct ColorMatrix {
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
-  bool keeps_grays() const;  // as for conversions between gamuts
+  bool keeps_grays() const;  // true for conversions between gamuts
   // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
   // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.

@@ -156,7 +156,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
     void print(FILE*, char gap) const;  // prints the chosen numbers, each after `gap`
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
-  // `imageExtents`: those of the image arguments in the recipe.
+  // `imageExtents`: the extents that the image arguments have in the recipe.
   GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> imageExtents, const LXRect& extent, RoiCallback,
                     const KernelOutput&);
 

@@ -30,7 +30,7 @@ class TileGrid {
   size_t rows() const { return sides_ ? sides_->down.size() - 1 : 0; }
   bool hasSeveral() const { return columns() * rows() > 1; }
   IRect tile(size_t column, size_t row) const;
-  IRect meeting(const IRect&) const;  // the columns and rows that intersect it, as a rectangle of the grid
+  IRect meeting(const IRect&) const;  // the columns and rows that intersect the rectangle
   uint64_t widestTile() const { return sides_ ? sides_->widest : 0; }
   uint64_t tallestTile() const { return sides_ ? sides_->tallest : 0; }
   // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
