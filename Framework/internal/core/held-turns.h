@@ -1,5 +1,5 @@
-// Prevents deadlocks. A thread that renders holds the turns of contexts and images that are being made, for which
-// other threads may wait. Providers and processors may ask for more of them, and would then wait for themselves
+// Prevents deadlocks. A thread that renders holds turns, which are locks on contexts and on images that are being made.
+// An application's providers and processors may ask for more turns meanwhile, and would then wait for their own thread,
 // or for each other.
 #pragma once
 #include <cstdint>

@@ -19,7 +19,7 @@ struct MetadataName {
 Ref<LXImageMetadataTag> metadataPropertyWithBool(const MetadataName&, bool);
 // Six significant digits.
 Ref<LXImageMetadataTag> metadataPropertyWithDouble(const MetadataName&, double);
-Ref<LXImageMetadataTag> metadataPropertyWithString(const MetadataName&, const Ref<BWString>&);  // nil for nil
+Ref<LXImageMetadataTag> metadataPropertyWithString(const MetadataName&, const Ref<BWString>&);  // nil for a nil string
 Ref<LXImageMetadataTag> metadataPropertyWithArray(const MetadataName&, const Ref<BWArray>&);
 // Turns each dictionary of the array into a structure with fields in that namespace.
 Ref<LXImageMetadataTag> metadataPropertyWithArrayOfStructs(const MetadataName&, std::string_view fieldSpace,

@@ -213,7 +213,7 @@ class Context : public Object {
   virtual bool set_texture_destination(const Texture&, LXSize) = 0;
   virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
   virtual bool set_user_destination() { return false; }                         // the application's own framebuffer
-  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // nil if its format is unknown
+  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // nil if unknown
   virtual void unset_destination() = 0;
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}

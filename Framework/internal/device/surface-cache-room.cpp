@@ -23,9 +23,10 @@ using EntryRef = Ref<SurfaceCacheEntry>;
 
 // Limits for the number of surfaces. They are high, since memory is what counts: a sheet of photos has several small
 // surfaces for each photo, and each costs little more than a memory mapping and a step in searches.
-constexpr size_t kRoomCount = 4096;     // below this, new content gets a new surface rather than an old one
-constexpr size_t kImageCount = 6144;    // from here on, content of images is overwritten although it is still valid
-constexpr size_t kLargestCount = 8192;  // above this, any unused surface may be removed
+constexpr size_t kRoomCount = 4096;  // below this number of surfaces, new content gets a new one
+// From this number on, content of images is overwritten although it is still valid.
+constexpr size_t kImageCount = 6144;
+constexpr size_t kLargestCount = 8192;  // above this number, any unused surface may be removed
 
 // An intermediate's lifetime, in bytes rendered since its last use: four times the last reuse distance, and at least
 // three times its size. So a video's intermediates are reused after a frame or two, while their memory is still in the

@@ -201,7 +201,7 @@ void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) 
     call("_vl_write_pixel" + suffix(half), {kDestination, stored(0), kThread, kOutputRect});
     return;
   }
-  // These functions skip pixels outside the rectangle.
+  // The functions _vl_group_write_… skip pixels outside the rectangle.
   const DAGArgument transform = destination_transform();
   for (size_t i = 0; i < (c.isGroup() ? 4 : 1); ++i)
     call("_vl_group_write_" + (kGroup[i] + suffix(half)),

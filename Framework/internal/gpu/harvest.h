@@ -9,12 +9,12 @@ void ArchiveLibrary(const Ref<QRNLibrary>&, VL::ProgramDigest, const std::string
 
 namespace VL {
 
-bool harvests_libraries();  // true in mode 2
+bool harvests_libraries();  // whether "VL_HARVEST_BIN_ARCHIVE" is 2
 
 // Where the kernels of a program come from. "VL_HARVEST_BIN_ARCHIVE_PROGRAM_TYPE" selects programs by that.
 struct KernelOrigins {
   bool onlyBuiltin = true;
-  bool fromHarvestList = false;  // one is from a library that "VL_HARVESTING_SPECIFIC_LIBRARY_LIST" names
+  bool fromHarvestList = false;  // whether a kernel is from a library that "VL_HARVESTING_SPECIFIC_LIBRARY_LIST" names
 };
 bool is_harvested(const KernelOrigins&);
 

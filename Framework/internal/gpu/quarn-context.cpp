@@ -132,7 +132,7 @@ uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
     return source | (own->stitchable() ? kLinkStitchable : kLinkExtern);
   }
   if (!kernel.is_builtin()) return source;
-  // Both sets have the same functions, so the second one is loaded only where it is needed.
+  // The stitchable and the linkable set have the same functions, so the second one is loaded only where it is needed.
   if (KernelSet::stitchable().contains(kernel.name())) return source | kLinkStitchable | kLinkExtern;
   return KernelSet::linkable().contains(kernel.name()) ? source | kLinkExtern : source;
 }

@@ -57,7 +57,7 @@ std::unique_ptr<PNGRenderer> VLPWRendererCreatePNGRenderer();
 void VLPWRendererSetOutputFileURL(VLPWRenderer&, const std::string& path);
 void VLPWRendererSetOutputFileTitle(VLPWRenderer&, std::string);
 void VLPWRenddererFlushRender(VLPWRenderer&);
-Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // call these after flushing
+Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // call this after flushing
 Ref<LXImage> VLPWRendererGetLXImage(const PNGRenderer&);
 
 // Writes "<directory>/<name>.<pdf, png or dot>", if that is possible.

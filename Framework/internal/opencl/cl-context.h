@@ -22,7 +22,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
  public:
   static constexpr Type kType = Type::CLContext;
 
-  // Only where can_use_clsw() says so.
+  // Only create a context if can_use_clsw() returns true.
   explicit CLModernContext(const ContextOptions&);
   CLModernContext(const CLModernContext&);
 

@@ -52,7 +52,7 @@ class Reading {
     return channels;
   }
 
-  bool isBound = false;  // false for a texture of the other target
+  bool isBound = false;  // false if the texture has another target
 
  private:
   static constexpr GLenum kPacking[] = {GL_PACK_ALIGNMENT, GL_PACK_ROW_LENGTH, GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS,

@@ -60,7 +60,7 @@ class DeviceTextureManager : public TextureManager {
   void count_lookup(bool found, size_t among);
 
   const Context& owner_;
-  std::list<Intermediate> idle_;  // plain ones that nobody reads any more, the most recent first
+  std::list<Intermediate> idle_;  // plain textures that nobody reads any more, the most recent first
   std::list<std::pair<SourceKey, Source>> sources_;
   size_t hits_ = 0, misses_ = 0;
 };

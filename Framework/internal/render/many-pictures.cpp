@@ -25,7 +25,7 @@ bool is_made_by_program(const Node& node) {
 }
 
 struct Below {
-  uint32_t sources = 0;  // each counts as often as it is read
+  uint32_t sources = 0;  // each source counts as often as it is read
   uint64_t code = 0;     // the digest of the code that a program would have for it
 };
 

@@ -52,7 +52,7 @@ class RenderTask final : public Object {
   const std::string& error() const { return error_; }
   // addTileTask() and add() do nothing once there is an error.
   void addTileTask(Ref<TileTask>);
-  void add(const RenderTask& other);  // its tiles, and what it has prepared
+  void add(const RenderTask& other);  // adds the other task's tiles, and the programs that it has prepared
   const std::vector<Ref<TileTask>>& tiles() const { return tiles_; }
 
   // The functions that wait return at once if nothing was issued.

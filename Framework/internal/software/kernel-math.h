@@ -126,7 +126,8 @@ VL_INLINE float smoothstep(float a, float b, float x) {
 
 }  // namespace scalar
 
-// The same functions for each component. Scalars may be mixed with vectors where the language allows it.
+// Functions of vectors, which apply the scalar function to each component. Scalars may be mixed with vectors where the
+// language allows it.
 #define VLK_EACH_1(name, expression)                                        \
   VL_INLINE float name(float a) { return expression; }                      \
   VL_INLINE vec2 name(vec2 a) { return {name(a.x), name(a.y)}; }            \
