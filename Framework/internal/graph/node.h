@@ -121,7 +121,7 @@ class Node : public GraphObject {
 
   // A request for a region is merged with earlier ones where one larger rectangle costs little more.
   virtual void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&);
-  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest request that contains it
+  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest request that contains the rectangle
   virtual ISize roiAlignment() const { return {}; }
   virtual LXRectArray regions_of_child(const LXRect&, int32_t i) const;
   LXRect region_of_child(const LXRect&, int32_t i) const;

@@ -15,7 +15,7 @@ struct ColorMatrix {
   Row bias{};
 
   bool is_identity() const;
-  bool is_rrra() const;              // (r, r, r, a)
+  bool is_rrra() const;              // the output is (r, r, r, a)
   bool is_alpha_one() const;         // the output is always opaque
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible

@@ -70,10 +70,11 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     MainProgram* program;  // null when none could be made
     double seconds;
   };
-  Waited mainProgram() const;  // waits until it is compiled
+  Waited mainProgram() const;  // waits until the program is compiled
   // Valid after mainProgram() has returned.
   const ObjectArray& arguments() const { return arguments_; }  // the vertex transform is only a placeholder
-  bool created_here() const { return createdHere_; }           // not found in the cache
+  // Whether the program was made here, not found in the cache.
+  bool created_here() const { return createdHere_; }
 
   std::string make_function_name() const;
   uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
@@ -137,7 +138,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Input* input(int32_t i) const {
     return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
   }
-  Node* above(const Input&) const;  // the node that reads it
+  Node* above(const Input&) const;  // the node that reads the input
   bool reads_between_pixels(const Input&) const;
   void each_tile(const std::function<void(const parentROI&)>&) const;
   void compare_readings();
