@@ -92,7 +92,7 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 }
 
 void trimUnused(SurfaceCache& cache) {
-  constexpr uint64_t kSpare = 64 << 20;  // always allowed, for new content that needs a surface
+  constexpr uint64_t kSpare = 64 << 20;  // bytes of spare surfaces that are always allowed, for new content
   constexpr uint64_t kStep = 16;         // the next search waits until the cache has grown by 1/16 of `least`
   const uint64_t least = std::min({kSpare, mostFoundBytes(), mostUnusedBytes()});
   const uint64_t news = cache.clock + cache.sums().unusedBytes;

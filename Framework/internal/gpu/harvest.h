@@ -19,7 +19,7 @@ struct KernelOrigins {
 bool is_harvested(const KernelOrigins&);
 
 inline bool harvestsForEveryProcessor = false;  // also generate code for other CPUs than this machine's
-void finish_harvest();                          // writes code that the file lacks
+void finish_harvest();                          // writes recorded code that the archive's file lacks
 
 // In mode 1, adds a program's code to the archive, unless the given archives have it. The file is written soon after.
 void harvest_pipeline(const Ref<QRNFunction>&, const QRNBinaryArchives&, ProgramDigest, const std::string& programName);

@@ -168,7 +168,7 @@ class Kernel : public Object {
   void set_half_color_inputs(bool on) { set_flag(kKernelHalfColorInputs, on); }
   void set_roi_selector(const char*);
 
-  // Kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
+  // Overridden by kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
   virtual const BWDictionary* quarnConstants() const { return nullptr; }
   virtual uint64_t quarnConstantsDigest() const { return 0; }
   virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other

@@ -16,7 +16,7 @@ class CLModernKernel;
 class Completion;
 class TextureSampler;
 
-bool can_use_clsw();  // whether there can be such contexts; the log tells once why not
+bool can_use_clsw();  // whether OpenCL contexts can be created; the log tells once why not
 
 class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
  public:

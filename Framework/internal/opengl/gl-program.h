@@ -15,7 +15,7 @@ class GLProgram {
   GLProgram& operator=(const GLProgram&) = delete;
 
   GLuint name() const { return name_; }                            // 0 if the driver refuses it
-  const std::string& error() const { return error_; }              // the driver's message in that case
+  const std::string& error() const { return error_; }              // the driver's message if it refuses the program
   GLint location(const MacroContext&, const char* uniform) const;  // -1 for one that isn't used
 
   // Uniforms of the vertex shader: the rectangle, and the transforms of its corners to clip space and to `p0`.

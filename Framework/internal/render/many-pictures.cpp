@@ -26,7 +26,7 @@ bool is_made_by_program(const Node& node) {
 
 struct Below {
   uint32_t sources = 0;  // each source counts as often as it is read
-  uint64_t code = 0;     // the digest of the code that a program would have for it
+  uint64_t code = 0;     // the digest of the code that a program would have for the node
 };
 
 using AllBelow = std::unordered_map<const Node*, Below>;

@@ -12,7 +12,7 @@ class SharedResults {
   void expect(ProgramNode& root);
   // Returns the result to one of the announced tiles; null for the first, and if the result was given up.
   Intermediate take(const ProgramNode&, const LXRect& region);
-  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // whether another tile will read it
+  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // whether another tile will read the result
   void keep(const ProgramNode&, Intermediate);
   bool holds(const Intermediate&) const;
   void give_up();  // frees the memory; results that are needed again are computed again

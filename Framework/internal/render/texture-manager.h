@@ -18,7 +18,7 @@ class intermediate_t {
 
   SurfaceUse surface;  // empty for a plain texture
   Texture texture;
-  DestinationDescriptor stored;  // how it is stored, as requested
+  DestinationDescriptor stored;  // how the result is stored, as requested
   LXRect roi = LXRectNull;
   bool needsRendering = true;  // false when an earlier render left the pixels
 };

@@ -51,7 +51,7 @@ class TileTask final : public Object {
   void incrementCyclesForNode(const Node&, uint64_t);
   void incrementFillTimeForNode(const Node&, double seconds);
   void incrementFillPixelsForNode(const Node&, uint64_t);
-  void addROIForNode(const ProgramNode&, const LXRect&);  // a region that it has rendered
+  void addROIForNode(const ProgramNode&, const LXRect&);  // adds a region that the program has rendered
 
   double executionTime() const;
   double compileTime() const;
@@ -59,7 +59,7 @@ class TileTask final : public Object {
   uint64_t executionCycles() const;  // 0 if a node hasn't reported its cycles
   uint64_t passes() const;           // regions rendered
   uint64_t pixelsProcessed() const;
-  uint64_t pixelsOverdrawn() const;  // computed more than once
+  uint64_t pixelsOverdrawn() const;  // pixels that were computed more than once
   Node::StatsMap stats() const;
 
  private:
