@@ -77,7 +77,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   bool created_here() const { return createdHere_; }
 
   std::string make_function_name() const;
-  uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
+  uint32_t compute_kernel_attributes(Context&) const;  // the bits of ProgramRequest::attributes
   ProgramDigest compute_kernel_digest(const Context&) const;
   NodeContentDigest digest() const override;
 
