@@ -239,7 +239,7 @@ class Context : public Object {
 
  protected:
   ~Context() override;
-  // How many bytes a render may load: the application's limit, or else `usualBytes`, but at most a quarter of the
+  // How many bytes a render may load: the application's limit, or else the lesser of `usualBytes` and a quarter of the
   // device's memory.
   uint64_t render_load_or(uint64_t usualBytes) const;
 

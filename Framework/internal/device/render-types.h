@@ -73,7 +73,7 @@ struct Texture {
 };
 static_assert(sizeof(Texture) == 16);
 
-// How a source is bound.
+// How a source is bound as a texture.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
   uint8_t srgb = 0;  // 1: the texture decodes sRGB

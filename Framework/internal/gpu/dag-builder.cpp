@@ -82,7 +82,7 @@ class QuarnDAGHelper {
   struct ImageArguments {
     uint64_t texture = 0, transform = 0, chroma = 0, chromaScale = 0;
     const char* read = "_vl_read_pixel";
-    bool encoded = false;  // with the sRGB curve
+    bool encoded = false;  // whether the pixels are stored with the sRGB curve
   };
 
   Ref<QRNFunction> function(const std::string& name);
