@@ -61,8 +61,8 @@ struct Processor {
   // in memory as a whole.
   bool joinsParts = false;
   double partSide = kLargestPart;
-  // Only for the library's own. `readsSources`: takes input 0 in any format unless it names one, and reads sources
-  // directly. `suppliesEdges`: needs no pixels from outside that input's edges.
+  // Only for the library's own processors. `readsSources`: takes input 0 in any format unless it names one, and reads
+  // sources directly. `suppliesEdges`: needs no pixels from outside that input's edges.
   bool readsSources = false, suppliesEdges = false;
   ProcessorReading reading;  // how input 0 is read in a render graph
   // Returns the kernel that does all of the work, if it is only one.
