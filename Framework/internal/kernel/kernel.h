@@ -153,7 +153,7 @@ class Kernel : public Object {
   const char* argument_name(int32_t i) const;
   // Size of the data that is read through a reference; 0 for pointers and values.
   size_t referred_bytes(int32_t i) const;
-  int32_t num_apply_arguments() const;  // those that the caller supplies
+  int32_t num_apply_arguments() const;  // number of arguments that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
