@@ -23,7 +23,7 @@ constexpr int kNotTold = 2, kITUR2020 = 9, kP22 = 22;
 struct Primaries {
   const char* text;
   int code;
-  bool describes;  // used to describe colour spaces
+  bool describes;  // whether a colour space with these primaries gets this tag
 
   const LXPrimaries& xy() const { return *LXPrimariesWithCode(code == kNotTold ? kP22 : code); }
 };

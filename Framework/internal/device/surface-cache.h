@@ -82,7 +82,8 @@ void SetSurfaceContentPromised(const Ref<Plexa>&, bool);
 // Call this if rendering the pixels failed or they must not be reused: nobody finds them again.
 void ForgetSurfaceContent(const Ref<Plexa>&);
 void PurgeCacheEntriesForImage(ImageIndex);
-void PurgeCacheEntriesForContext(uint32_t contextIndex);  // also frees its unused surfaces, and all empty ones
+// Forgets the context's content. Frees its unused surfaces, and all empty ones.
+void PurgeCacheEntriesForContext(uint32_t contextIndex);
 // Drops the context's content that nobody has asked for since the last call, unless it is to be kept.
 void ForgetIdleEntriesForContext(uint32_t contextIndex);
 // At the end of a frame: content that was kept for it may be evicted like any other.
@@ -98,7 +99,8 @@ float GetSurfaceCacheFillTime();  // seconds
 uint64_t GetSurfaceCacheNonVolatileSize();
 uint64_t GetSurfaceCachePeakNonVolatileSize();
 uint64_t GetSurfaceCacheNonVolatileSizeForContext(uint32_t contextIndex);
-Ref<BWArray> CopyPeakNonVolatileList();  // surfaces at that peak, if VL_TRACE_PEAK_SURFACE_CACHE is set
+// The surfaces when memory was at its peak, if VL_TRACE_PEAK_SURFACE_CACHE is set.
+Ref<BWArray> CopyPeakNonVolatileList();
 uint64_t GetSurfaceCacheCountAllocated();
 void ResetCacheStatistics();
 

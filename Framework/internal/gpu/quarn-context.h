@@ -25,7 +25,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // The label must outlive the context. Without a queue nothing can be rendered.
   QuarnContext(Ref<QRNCommandQueue>, const char* label, const ContextOptions&);
   QuarnContext(const Context&, const char* label);  // the GPU shadow of another context, with a queue of its own
-  QuarnContext(const QuarnContext&);                // on the same queue
+  QuarnContext(const QuarnContext&);                // a copy that uses the same queue
 
   // Contexts for the other kind of renderer, see Context::shadow(). The caller must hold the context's turn.
   static Ref<Context> QRNShadow(Context&);  // nil without a device
@@ -45,7 +45,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void add_archive(const std::string& name);
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
-  void setLossyIntermediates(bool on) override { lossyIntermediates_ = on; }  // the device compresses nothing
+  // No effect on the pixels, since the device compresses nothing.
+  void setLossyIntermediates(bool on) override { lossyIntermediates_ = on; }
   bool lossyIntermediates() const override { return lossyIntermediates_; }
   void setPriority(int32_t p) override { VLQuarnCommandQueueSetPriority(queue_, p); }
   int32_t priority() const override { return 1 - queue_->GPUPriority(); }
@@ -124,13 +125,13 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // Where one dispatch writes.
   struct Output {
     const Ref<QRNTexture> (&planes)[2];
-    const LXRect place;  // the place of these pixels in working space
+    const LXRect place;  // the rectangle in working space that these planes hold
   };
 
   template <class From>  // `From` is ContextOptions, or another context
   QuarnContext(const From&, Ref<QRNCommandQueue>, const char* label);
   void begin_pass(const parentROI&, bool own);
-  bool comes_too_early(ProgramNode&) const;  // whether it reads pixels that aren't there yet
+  bool comes_too_early(ProgramNode&) const;  // whether the program would read pixels that aren't there yet
   void commit(Ref<QRNCommandBuffer>);
   void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
@@ -158,7 +159,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const work::Group pending_;                // work that the device hasn't finished
   std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, and run by the thread that waits for the render
   std::vector<BoundTexture> bound_;          // inputs of the dispatch that is being encoded
-  bool rendered_ = false;                    // the destination has its pixels
+  bool rendered_ = false;                    // whether the destination's pixels were rendered
 };
 
 }  // namespace VL

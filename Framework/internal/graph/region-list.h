@@ -46,7 +46,7 @@ class SerialRectArray {
   // the largest on.
   void updateParents(int32_t i, uint64_t load) const;
   void updateSubGraphLoad(int32_t i, uint64_t load, int32_t childCount);
-  uint32_t maxParentDistance() const;  // of any link, served ones too
+  uint32_t maxParentDistance() const;  // the largest distance of any link, served ones too
 
   // Appends the n tiles of a rectangle: halves of the longer side, in multiples of 4.
   static void recurseSubdivide(const LXRect&, int32_t n, LXRectArray& out);

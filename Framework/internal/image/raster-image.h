@@ -56,11 +56,11 @@ class RasterImage : public Image {
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
   // The node of `smaller`, which is this source at a reduced size.
   Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
-  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 where the content has none
+  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 if the source has no content digest
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 
-  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats that hold no more
+  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats without values above 1
 
   const ImageLeafContentDigest contentDigest_;
   const ISize size_;

@@ -20,7 +20,7 @@ class Shortcuts {
 
   // Returns the shortcut from an image; null if none holds for the requested region.
   const Way* from(const Image&, const LXRect& asked) const;
-  // Finds one and keeps it. The shortcuts of a larger part of the output make this faster.
+  // Finds a shortcut and keeps it. The shortcuts of a larger part of the output make this faster.
   const Way* find(const Image&, const LXRect& asked, const Shortcuts& larger, const Readers&);
 
   // The regions of interest of all images below, and the shortcuts that were taken, the lowest first.

@@ -137,7 +137,8 @@ void TileRenderer::make_room(uint64_t bytes) {
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
   const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) + bytes > limit; };
-  if (context_.memoryLimitMB && exceeds()) shared_.give_up();  // computing them again only pays to keep a limit
+  // Computing shared results again only pays if the application has set a memory limit.
+  if (context_.memoryLimitMB && exceeds()) shared_.give_up();
   while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
 }

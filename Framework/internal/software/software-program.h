@@ -35,7 +35,7 @@ class SoftwareDAG final : public MainProgram {
 // Creates the program of a program node, and appends its arguments to `arguments`, which begin with the vertex
 // transform. Nil if a kernel has no CPU function.
 Ref<MainProgram> create_sw_dag(const ProgramRequest&, Context&, ObjectArray& arguments);
-// Appends the same arguments for an existing program.
+// Appends only the arguments, for a program that exists already.
 void create_sw_args(const ProgramRequest&, Context&, ObjectArray& arguments);
 
 }  // namespace VL

@@ -40,9 +40,9 @@ static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context
   return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
 }
 
-// The same for intermediates. If an 8-bit format that a kernel asked for can only be encoded by the program, a reader
-// that interpolates would take the encoded values for linear ones. So they are stored without the curve, unless the
-// backend decodes before it interpolates.
+// How intermediates store the sRGB curve. If an 8-bit format that a kernel asked for can only be encoded by the
+// program, a reader that interpolates would take the encoded values for linear ones. So they are stored without the
+// curve, unless the backend decodes before it interpolates.
 static uint8_t kept_srgb_mode(const Node& root, PixelFormat f, const Context& context) {
   const uint8_t mode = srgb_mode(root, f, context);
   return mode == kSRGBEncode && !context.traits().decodesBeforeMixing ? static_cast<uint8_t>(kSRGBLinear) : mode;

@@ -157,7 +157,7 @@ class Descent {
   bool shared_ = false;
 };
 
-// For a node that is rendered to an intermediate first.
+// Returns the edge of a node that is rendered to an intermediate first.
 ProcessorReading edges_of(Ref<Node>& node) {
   const bool clamped = LXRectIsInfinite(node->extent());
   const LXRect extent = clamped ? node->extent_unclamped() : node->extent();
