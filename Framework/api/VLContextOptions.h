@@ -34,13 +34,17 @@ inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemor
 // Switch, default true: keeps intermediates that later renders may need again.
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
-inline constexpr const char* kVLContextName = "kVLContextName";                            // shown in logs
-inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";  // * switch
-inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";  // * switch
-inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";      // * a number
-inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";        // switch
+inline constexpr const char* kVLContextName = "kVLContextName";  // shown in logs
+// * switch, default true: reductions average all pixels.
+inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";
+// * switch, default true: integer formats get colours clamped to alpha.
+inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";
+// * a factor for the scene light of HLG video; default 0.
+inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";
+// Switch, default false: draws over the old pixels of the destination.
+inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";
 
-// Accepted, without effect.
+// Accepted, without effect:
 inline constexpr const char* kVLContextQuality = "quality";  // * a number
 inline constexpr const char* kVLContextLossyCompressedIntermediates =
     "kVLContextLossyCompressedIntermediates";  // * switch

@@ -129,7 +129,7 @@ class VLFilter : public BWObject {
   // Attributes that depend on the host, and so can't be declared. They override the declared ones.
   virtual Ref<BWDictionary> customAttributes() const { return nullptr; }
   virtual int _defaultVersion() const { return 0; }
-  virtual int _maxVersion() const { return 0; }  // 0 for filters that have always computed the same
+  virtual int _maxVersion() const { return 0; }  // the newest version; 0 for filters that have always computed the same
   // Region of interest: returns the rectangle of image argument `index` that is needed to compute `dest`. `selector` is
   // the kernel's ROISelector(), or empty. Called on a copy of the filter, made when the kernel was applied.
   virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest, const Any& userInfo);
@@ -158,7 +158,7 @@ class VLFilter : public BWObject {
 
  protected:
   ~VLFilter() override;
-  void changed(std::string_view inputKey);  // tells observers
+  void changed(std::string_view inputKey);  // notifies observers
 
  private:
   template <class T>
@@ -168,12 +168,12 @@ class VLFilter : public BWObject {
   friend class VLFilterInterposer;
   friend Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed);
   Ref<BWString> _serializedXMPString() const;
-  struct State;  // what only few filters need
+  struct State;  // data that only few filters need
   State& state();
   Ref<BWObject>& slot(ptrdiff_t offset) const;
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
-  // From then on, keys that this filter lacks are read from and written to the original.
+  // Makes this filter stand in for the original: keys that it lacks are read from and written to the original.
   void standInFor(const Ref<VLFilter>& original);
 
   VLFilterClassInfo* discovery_;  // set only in the instance that is made to collect the declarations

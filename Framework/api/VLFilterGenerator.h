@@ -21,7 +21,7 @@ class VLFilterGeneratorConnection : public BWObject {
         targetKey_(targetKey),
         userInfo_(std::move(userInfo)) {}
   const Ref<BWObject>& sourceObject() const { return source_; }
-  const std::string& sourceKey() const { return sourceKey_; }  // empty: the source object itself is passed
+  const std::string& sourceKey() const { return sourceKey_; }  // if empty, the source object itself is passed
   const Ref<BWObject>& targetObject() const { return target_; }
   const std::string& targetKey() const { return targetKey_; }
   // For your own use.
@@ -107,7 +107,8 @@ class VLFilterGenerator : public BWObject {
   std::vector<Ref<BWObject>> objects() const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
-  Ref<BWDictionary> archive(const char*& obstacle) const;  // nil, with the reason, if it can't be saved
+  // Nil, with the reason in `obstacle`, if the generator can't be saved.
+  Ref<BWDictionary> archive(const char*& obstacle) const;
   void read(const BWDictionary& archive);
 
   std::vector<Ref<Connection>> connections_;
@@ -115,6 +116,6 @@ class VLFilterGenerator : public BWObject {
   Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
   Ref<BWDictionary> classAttributes_;
   Ref<BWObject> userInfo_;
-  // Where files may be opened: everywhere if empty, nowhere if there is none.
+  // The folder in which files may be opened. An empty path allows all files, no value allows none.
   std::optional<std::filesystem::path> folder_{std::in_place};
 };

@@ -6,7 +6,7 @@
 
 using VLFormat = int32_t;
 namespace VL {
-enum PixelFormat : int32_t;  // the same numbers, within the library
+enum PixelFormat : int32_t;  // the library's internal type for these numbers
 }
 
 inline constexpr VLFormat kVLFormatNil = 0;  // none; files, LXImages, kernels and processors then choose one

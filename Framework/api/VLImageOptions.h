@@ -6,7 +6,8 @@ inline constexpr const char* kVLImageFlipped = "flipped";
 inline constexpr const char* kVLImageFlipped_Pell = "VLImageFlipped";  // used if kVLImageFlipped is missing
 // Whether colours are premultiplied with alpha. Default: as the format of the source says.
 inline constexpr const char* kVLImagePremultiplied = "premultiplied";
-inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";  // used if the other is missing
+// Used if kVLImagePremultiplied is missing.
+inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";
 inline constexpr const char* kVLImageAlphaOne = "kVLImageAlphaOne";  // promises that all pixels are opaque
 // Flag: promises that the outermost pixels are transparent.
 inline constexpr const char* kVLImageEdgesAreClear = "VLImageEdgesAreClear";
@@ -90,9 +91,9 @@ inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
 inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
 
 // Options of automatic adjustment. Any number but 0 sets a flag here. The first two default to true.
-inline constexpr const char* kVLImageAutoAdjustEnhance = "kVLImageAutoAdjustEnhance";  // colours and tones
+inline constexpr const char* kVLImageAutoAdjustEnhance = "kVLImageAutoAdjustEnhance";  // adjusts colours and tones
 inline constexpr const char* kVLImageAutoAdjustRedEye = "kVLImageAutoAdjustRedEye";
-inline constexpr const char* kVLImageAutoAdjustCrop = "kVLImageAutoAdjustCrop";    // around faces
+inline constexpr const char* kVLImageAutoAdjustCrop = "kVLImageAutoAdjustCrop";    // crops the image around faces
 inline constexpr const char* kVLImageAutoAdjustLevel = "kVLImageAutoAdjustLevel";  // straightens, and crops the corners
 // Faces to use instead of detecting them: VLFaceFeatures, or dictionaries with "bounds" and points.
 inline constexpr const char* kVLImageAutoAdjustFeatures = "kVLImageAutoAdjustFeatures";

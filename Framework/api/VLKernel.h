@@ -47,7 +47,7 @@ inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  /
 // Kernels live for as long as one of their images does. Any thread may apply any kernel.
 class VLKernel : public BWObject {
   BW_CLASS(VLKernel)
-  VLKernel();  // makes the object behind an empty Ref
+  VLKernel();  // internal, for calls through an empty Ref
 
   // Values of a kernel's parameters in their order: images, samplers, numbers, vectors, colours, data.
   struct Arguments : std::vector<Any> {
@@ -78,7 +78,7 @@ class VLKernel : public BWObject {
   static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWURL>&);
 
   std::string name() const;
-  VLFormat outputFormat() const;  // 0 for that of the context
+  VLFormat outputFormat() const;  // 0 for the format of the context
   // The size of the block of pixels that one call of the kernel computes.
   LXSize outputGroupSize() const;
   void setOutputGroupSize(LXSize);
@@ -117,13 +117,13 @@ class VLKernel : public BWObject {
   static Ref<VLKernel> withFunction(const BWClass&, std::string_view name, const Ref<BWObject>& library, bool cached,
                                     const Ref<BWDictionary>& options, Ref<BWError>*);
   bool readsImages() const;
-  // In functions of the GPU language, images look like four numbers. The first application to images decides which they
-  // are.
+  // In functions of the GPU language, images and vectors of four numbers have the same type. The first application to
+  // images decides which parameters are images.
   void takeImages(const Arguments&) const;
 
  private:
   VL::Kernel* core() const { return kernel_; }
-  mutable std::vector<Ref<VL::Kernel>> versions_;  // older ones may still be in use
+  mutable std::vector<Ref<VL::Kernel>> versions_;  // includes replaced kernels, which other threads may still use
   mutable std::atomic<VL::Kernel*> kernel_ = nullptr;
 };
 

@@ -48,7 +48,7 @@ class VLVector : public BWObject {
   bool setValues(const double* values, size_t count);
   size_t count_ = 0;
   double few_[kInline]{};
-  std::unique_ptr<double[]> more_;  // all values, if there are more than fit inline
+  std::unique_ptr<double[]> more_;  // holds all values if there are too many for few_
 };
 
 // Implicit conversions where any object is expected: {{"inputRectangle", LXRect{0, 0, 5, 5}}}. A transform becomes a

@@ -13,11 +13,11 @@ class VLWarpKernel : public VLKernel {
 
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Ref<VLImage>& inputImage,
                                const Arguments&) const;
-  // Not supported, as it lacks the image.
+  // Not supported: the arguments lack the image to warp.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Arguments&,
                                const Ref<BWDictionary>& options = nullptr) const override;
 
-  // Fixed, because a warp changes no colours.
+  // Can't be changed: a warp moves pixels, and doesn't change their colours.
   bool perservesAlpha() const override { return false; }
   void setPerservesAlpha(bool) override {}
   bool preservesRange() const override { return true; }

@@ -40,12 +40,12 @@ class BankProcessor : public VLImageProcessorKernel {
     const Ref<QRNDevice> device;
     VLImageProcessorInput& input;
     VLImageProcessorOutput& output;
-    const Inputs& inputs;  // also those after the first, if there are any
+    const Inputs& inputs;  // all inputs; `input` is the first one
 
     // The position of a rectangle's first pixel in the input's texture.
     QKBOffset placeInInput(const LXRect&) const;
-    void readOnly(QKBKernel&, const LXRect&) const;  // the kernel then reads that rectangle of the input
-    // The kernel then reads the result of `first`.
+    void readOnly(QKBKernel&, const LXRect&) const;  // makes the kernel read only that rectangle of the input
+    // Makes the kernel read the result of `first`.
     void follow(QKBUnaryImageKernel&, const VLImageProcessorInput::Step& first) const;
     bool encode(const Ref<QKBUnaryImageKernel>&) const;
   };

@@ -16,7 +16,8 @@ static uint64_t megabytes(const BWObject* o) {
   return n ? static_cast<uint64_t>(std::max<int64_t>(n->integerValue(), 0)) : 0;
 }
 
-// Colour spaces. Images can't be computed in device gray, so device RGB takes its place.
+// Returns the working space that an option gives. Images can't be computed in device gray, so device RGB takes its
+// place.
 static Ref<LXColorSpace> workingSpace(const BWObject* o) {
   Ref<LXColorSpace> space(const_cast<LXColorSpace*>(bwCast<LXColorSpace>(o)));
   if (LXColorSpaceGetType(space) == LXColorSpaceType::DeviceGray) return LXColorSpaceCreateDeviceRGB();
@@ -75,7 +76,7 @@ namespace {
 template <auto set>
 bool setSwitch(VL::Context& c, const BWObject* o) {
   if (const auto on = asSwitch(o)) set(c, *on);
-  return true;  // other values are ignored
+  return true;  // ignores values that are no switch
 }
 Ref<BWObject> spaceOrNull(const Ref<LXColorSpace>& space) {
   return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null());
@@ -83,7 +84,7 @@ Ref<BWObject> spaceOrNull(const Ref<LXColorSpace>& space) {
 
 struct Setting {
   const char* key;
-  Ref<BWObject> (*get)(const VL::Context&);  // null when it is write-only
+  Ref<BWObject> (*get)(const VL::Context&);  // null if the setting is write-only
   bool (*set)(VL::Context&, const BWObject*);
   enum Kind { Text, Number, Switch, ColorSpace } kind;
 };

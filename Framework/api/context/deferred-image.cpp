@@ -194,9 +194,9 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
     return nullptr;
   }
   p.format = format;
-  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise it is a context for this image alone already
+  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise the context already serves this image alone
     const Ref<VLContext> asked =
-        std::exchange(p.context, p.context->_createClone());  // waits for nobody else's renders
+        std::exchange(p.context, p.context->_createClone());  // a clone needn't wait for other renders
     if (!p.context) return nullptr;
     p.context->_internalContext()->abortWith(*asked->_internalContext(), false);
   }

@@ -28,7 +28,7 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
                        : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
-  // From the picture's own corner to that of the crop.
+  // Moves the origin from the picture's corner to that of the crop.
   t = LXAffineTransformConcat(LXAffineTransformMakeTranslation(extent.x, extent.y), t);
   t.tx -= r.x;
   t.ty -= r.y;
@@ -42,7 +42,7 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   const double w = extent.width, h = extent.height;
   const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
   const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
-  // The tolerance: crops have whole pixels, which don't match those of a rotated image.
+  // The tolerance is a pixel, because crops have whole pixels, which don't match those of a rotated image.
   const double off = 1 + 1e-6 * (w + h);
   const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
   if (!inside(topLeft) || !inside(bottomRight))

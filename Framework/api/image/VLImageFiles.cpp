@@ -99,12 +99,13 @@ class AuxiliaryPicture {
   }
 
  private:
-  // The first type that the file has.
+  // Finds the first of these types that the file has.
   bool find(std::initializer_list<const char*> types) {
     for (const char* type : types) {
       Ref<BWError> lack;
       info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type, &lack);
-      if (lack) throw std::bad_alloc();  // otherwise the photo would seem to have no gain map
+      // Memory ran out; without the exception, the photo would seem to have no gain map.
+      if (lack) throw std::bad_alloc();
       if (info_->count()) return true;
     }
     return false;

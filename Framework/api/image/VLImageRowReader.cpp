@@ -101,7 +101,7 @@ bool VLImageRowReader::dumpImageAsDict(const std::string& path) const {
 }
 
 bool VLImageRowReader::write(const std::string& path, const Ref<LXColorSpace>& space) const {
-  if (alpha() != 0 && alpha() != 3) return false;  // no file has such pixels
+  if (alpha() != 0 && alpha() != 3) return false;  // no file has alpha between the colours
   const auto image = LXImageCreate(
       {.width = width_,
        .height = height_,

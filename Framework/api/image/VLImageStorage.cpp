@@ -114,7 +114,7 @@ Ref<BWData> VLImage::TIFFRepresentation() const {
   const auto file = LXImageDestinationCreate(kLXImageTypeTIFF);
   LXImageDestinationAddImage(
       file, picture,
-      {{kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, 5}})}});  // LZW
+      {{kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, 5}})}});  // 5 is LZW
   return LXImageDestinationFinalize(file);
 }
 

@@ -94,11 +94,11 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
 namespace {
 
 struct Brightness {
-  float headroom = 1;  // 0 if unknown
+  float headroom = 1;  // relative to white; 0 if unknown
   float light = 1;     // the peak that tone mapping assumes, as VLImage::_light() returns it
 };
 
-// 0 if unknown. Images without sources are plain colours, which end at white.
+// Returns the headroom of an image; 0 if unknown. Images without sources are plain colours, which end at white.
 float headroomOf(const Ref<VLImage>& image) {
   const VL::Image* recipe = image->_internalRepresentation();
   const bool isColor = !recipe || recipe->source_count() == 0;
@@ -113,7 +113,8 @@ float leastAlphaOf(const Ref<VLImage>& image, const LXRect& rect) {
 // The opacity with which `cover` hides at least every pixel of the image.
 float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) { return leastAlphaOf(cover, image->extent()); }
 
-// The peak where only one of the images has pixels: that is shown as it is, whatever the blend does to both.
+// Returns the peak where only one of the images has pixels. There that image is shown as it is, whatever the blend does
+// to both.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   Brightness all;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {

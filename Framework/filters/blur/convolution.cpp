@@ -89,8 +89,8 @@ class Matrix {
   const int size_;
 };
 
-// The positions, the weight and the bias of four bilinear samples that give the same as the nine weights. Nil if there
-// are none.
+// Returns the positions, the weight and the bias of four bilinear samples that replace the nine weights. Nil if no such
+// samples exist.
 Ref<VLVector> symmetric(const Matrix& m, double bias) {
   const double c = m.at(0, 0), e = m.at(0, 1), middle = m.at(1, 1);
   const auto sign = [](double v) { return (static_cast<float>(v) > 0) - (static_cast<float>(v) < 0); };
@@ -102,7 +102,7 @@ Ref<VLVector> symmetric(const Matrix& m, double bias) {
   return vec(2 * (2 * c + e + root) / s, 2 * (2 * c + e - root) / s, s / 4, bias);
 }
 
-// One value, 1, in the middle.
+// Weights that change nothing: 1 in the middle, and 0 elsewhere.
 template <size_t N>
 struct Identity {
   double values[N] = {};

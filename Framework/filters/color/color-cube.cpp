@@ -56,7 +56,8 @@ struct CubeInput {
   const char* key;
   const BWData* data;
 };
-// Each holds red, green, blue and alpha as bytes or as floats, red fastest.
+// Whether the data are cubes with `n` entries along an edge. An entry is red, green, blue and alpha as bytes or as
+// floats; red changes fastest.
 bool areCubes(int n, std::initializer_list<CubeInput> cubes) {
   if (n < 2 || n > kLargestCube)
     return refused("VLColorCube inputCubeDimension must be from 2 through %d.", kLargestCube);
@@ -130,12 +131,12 @@ class VLColorCube : public VLFilter {
   }
 
  private:
-  Ref<BWData> from_;  // what the cube was made of
+  Ref<BWData> from_;  // the data from which the cube was made
   Ref<VLImage> cube_;
   bool opaque_ = true;
 
  protected:
-  uint8_t greatest_ = 0;  // of all its red, green and blue values
+  uint8_t greatest_ = 0;  // the greatest red, green or blue value in the cube
 };
 
 class VLColorCubeWithColorSpace final : public VLColorCube {
@@ -161,7 +162,7 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     if (!graded || light == 1 || graded->_light() > 1) return graded;
     return graded->imageByTaggingWithColorSpace(inputImage->baseColorSpace())->_imageWithLightUpTo(light);
   }
-  // A table for HDR values may end at a lower brightness than the image, which limits its peak.
+  // Limits the peak brightness of the result to that of the table, which may be lower than the image's.
   Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const Ref<LXColorSpace>& space) const {
     return graded->_imageWithLightUpTo(std::clamp(lightOf(greatest_ / 255.0f, space), 1.0f, graded->_light()));
   }
@@ -247,7 +248,8 @@ class VLColorCurves final : public VLFilter {
     if (LXColorSpaceIsHDR(space)) return 1;
     const double begin = inputCurvesDomain->X(), end = inputCurvesDomain->Y(), last = double(count() - 1);
     const double reached = headroom >= 1 ? (codeOf(headroom, space) - begin) / (end - begin) * last : last;
-    const double place = std::fmax(0, std::fmin(reached, last));  // NaN if the domain is infinite
+    // An infinite domain gives NaN, which counts as the last entry.
+    const double place = std::fmax(0, std::fmin(reached, last));
     float most = 1;
     for (size_t k = 0; k < 3; ++k) {
       for (size_t i = 0; double(i) < place; ++i) most = std::fmax(most, valueAt(double(i), k));

@@ -4,7 +4,7 @@
 
 // Options of `kernelImage`.
 inline Ref<BWDictionary> upToWhite() { return {{kVLImageContentHeadroom, 1}}; }
-// The same for colours that are taken from another picture.
+// The peak brightness of a result whose colours are taken from another picture.
 inline Ref<BWDictionary> upToThoseOf(const Ref<VLImage>& colors) {
   return {{kVLImageContentHeadroom, colors->contentHeadroom() > 1 ? colors->contentHeadroom() : 1}};
 }

@@ -28,7 +28,7 @@ class CubeCache {
       filter->setValue(extrapolate, "inputExtrapolate");
       const auto result = filter->outputImage();
       filter->setValue(nullptr, kVLInputImageKey);
-      if (!result) filters_.erase(cubeName);  // its file may be there, or open, the next time
+      if (!result) filters_.erase(cubeName);  // tries again the next time, when the file may be there
       return result;
     });
   }

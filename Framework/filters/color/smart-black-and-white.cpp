@@ -36,7 +36,7 @@ std::array<float, kHues> createHueArray(const Settings& s) {
   return exponents;
 }
 
-// The same in the alpha of an image, as fractions of the largest.
+// Returns these exponents as the alpha of an image, divided by the largest.
 Ref<VLImage> hueArrayImage(const Settings& s, float& largest) {
   const auto exponents = createHueArray(s);
   largest = std::ranges::max(exponents);

@@ -17,7 +17,7 @@ std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const
   const auto cross = [](LXPoint a, LXPoint b) { return a.x * b.y - a.y * b.x; };
   // The depths at the four corners are proportional to the areas of the opposite triangles.
   const double area = cross(p1 - p2, p3 - p2);
-  const LXPoint excess = p0 - p1 + p2 - p3;  // over that of a parallelogram
+  const LXPoint excess = p0 - p1 + p2 - p3;  // how far the quadrilateral deviates from a parallelogram
   const double g = cross(excess, p3 - p2) / area, h = cross(p1 - p2, excess) / area;
   // If three corners are on a line, the fourth has no depth. Rounding would hide that from the determinant.
   for (const double depth : {1 + g, 1 + h, 1 + g + h})

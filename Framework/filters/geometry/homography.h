@@ -8,7 +8,7 @@
 
 struct Homography {
   LXMatrix3 forward, inverse;
-  static std::optional<Homography> of(const LXMatrix3& forward);  // nothing when it is singular, or not finite
+  static std::optional<Homography> of(const LXMatrix3& forward);  // nothing if the matrix is singular or not finite
 };
 
 struct Quadrilateral {

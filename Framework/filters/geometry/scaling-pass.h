@@ -2,7 +2,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-inline constexpr double kLargestScale = 1e30;  // an extent multiplied by it is still finite
+inline constexpr double kLargestScale = 1e30;  // any extent multiplied by this is still finite
 
 // Scales a rectangle and rounds it to whole pixels. Factors may be rounded floats, so a tiny overhang adds no row or
 // column.

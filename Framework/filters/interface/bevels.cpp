@@ -30,7 +30,7 @@ Ref<VLImage> fineSlope(const Ref<VLImage>& mask, const std::array<double, 3>& di
 
 struct Slope {
   Ref<VLImage> image;  // infinite; its alpha is 0.5 where the mask is transparent
-  LXRect reach;        // where it differs from that
+  LXRect reach;        // the rectangle outside which alpha is 0.5
 };
 
 class SKFOuterBevelEmbossFilter : public VLFilter {

@@ -25,7 +25,7 @@ class Counts {
   explicit Counts(size_t bins = 0) : bins_(bins), entries_(std::max(bins, kByteValues)), part_(4 * entries_) {}
   const std::vector<Bin>& bins() const { return bins_; }
 
-  // In bands of rows, on all cores.
+  // Counts the pixels in bands of rows, on all cores.
   void add(const Pixway_Buffer& pixels, VLFormat format) {
     const auto bands = resultsOfBands(pixels.height, [&](size_t first, size_t end) {
       const Pixway_Buffer band{static_cast<char*>(pixels.data) + first * pixels.rowBytes, end - first, pixels.width,

@@ -47,7 +47,7 @@ class Mirror {
   LXPoint reflected(LXPoint p) const { return p - normal_ * (2 * dot(p - onLine_, normal_)); }
 
   LXPoint onLine_, normal_, center_;  // the normal points behind the mirror
-  double k_;                          // how far the centre lies in front of it
+  double k_;                          // the distance of the centre from the mirror, positive in front of it
 };
 
 // Clamped, because an image fades out from its outermost pixels to the transparent ones around, which must not be
@@ -117,7 +117,7 @@ class VLKaleidoscope final : public VLFilter {
 
   // With more, wedges would be thinner than a pixel in any image.
   static constexpr double kMostWedges = 1 << 20;
-  static constexpr double kMostTurnError = 1e-6;  // of the kernel, in radians
+  static constexpr double kMostTurnError = 1e-6;  // the error of the kernel's angles, in radians
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
