@@ -28,7 +28,7 @@ class VLBlendKernel : public VLColorKernel {
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background,
                                    const Ref<LXColorSpace>&) const;
 
-  // Sums and products, then the compositing operators, then the blend modes.
+  // The built-in kernels: sums and products, then the compositing operators, then the blend modes.
   static Ref<VLBlendKernel> componentAdd();
   static Ref<VLBlendKernel> componentMultiply();
   static Ref<VLBlendKernel> componentMin();

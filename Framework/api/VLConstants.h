@@ -72,7 +72,7 @@ inline constexpr const char* kVLUISetIntermediate = "VLUISetIntermediate";
 inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
-// Common inputs.
+// Keys of common inputs.
 inline constexpr const char* kVLInputAngleKey = "inputAngle";
 inline constexpr const char* kVLInputAspectRatioKey = "inputAspectRatio";
 inline constexpr const char* kVLInputBackgroundImageKey = "inputBackgroundImage";

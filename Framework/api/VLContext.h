@@ -67,7 +67,7 @@ class VLContext : public BWObject {
   // Pixels keep their positions: those at (x, y) of the image go to (x, y) of the buffer, counted from its bottom left.
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
-  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
+  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // fills the whole buffer, in its own colour space
   // Renders without waiting: the work goes into the command buffer, which you commit, or without one to the context's
   // queue. The texture's first pixel gets the bottom left corner of the bounds. Contexts that aren't `isQuarnBased()`
   // can only fill a texture over a surface, without a command buffer, and wait until that is done.
@@ -146,7 +146,7 @@ class VLContext : public BWObject {
   bool writeOpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&,
                                          const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
-  // With 10 bits. Files of HDR images also store the peak brightness.
+  // Write HEIF files with 10 bits per component. Files of HDR images also store the peak brightness.
   Ref<BWData> HEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<LXColorSpace>&,
                                           const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
   bool writeHEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
@@ -194,7 +194,7 @@ class VLContext : public BWObject {
   // that runs with VL_HARVEST_BIN_ARCHIVE=1 writes one. They hold native code: load only files that you trust. All
   // contexts made afterwards use all loaded archives, and compile what these lack. False, with a message in the log, if
   // a file can't be used.
-  static bool loadArchiveWithURL(const Ref<BWURL>&);  // named as the file, without its extension
+  static bool loadArchiveWithURL(const Ref<BWURL>&);  // the archive is named as the file, without its extension
   // "<name>_bin.quarnlib" and, where there is one, the library of its functions, "<name>.quarnlib".
   static bool loadArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
   static bool loadArchive(const std::string& name);   // loads an archive that comes with the library
@@ -239,8 +239,8 @@ class VLContext : public BWObject {
   Ref<VLContext> _createClone() const;
   Ref<VLContext> _CPUShadow();      // the software renderer with the same settings, or this context if it has no device
   bool _isGLBackedContext() const;  // whether it draws into the framebuffer of an application's context
-  void _insertEventMarker(const char*);  // for OpenGL debuggers
-  static Ref<BWArray> _offlineGPUs();    // a dictionary for each, of "rendererID" and "displayMask"
+  void _insertEventMarker(const char*);  // adds a marker for OpenGL debuggers
+  static Ref<BWArray> _offlineGPUs();    // for each GPU, "rendererID" and "displayMask"
   // Waits for this caller's turn, then runs the block as one frame. The block gets the context to use: this one or, if
   // it is a busy one of the library's own, a clone.
   void _renderInTurn(const std::function<void(const Ref<VL::Context>&)>&);

@@ -45,9 +45,9 @@ inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalSc
 inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";
 
 // Accepted, without effect:
-inline constexpr const char* kVLContextQuality = "quality";  // * a number
+inline constexpr const char* kVLContextQuality = "quality";  // * a number, which setObject() can change
 inline constexpr const char* kVLContextLossyCompressedIntermediates =
-    "kVLContextLossyCompressedIntermediates";  // * switch
+    "kVLContextLossyCompressedIntermediates";  // * a switch, which setObject() can change
 inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
 inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextDefaultLXImageFormat = "default_LXImage_format";

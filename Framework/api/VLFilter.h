@@ -71,7 +71,8 @@ class VLFilter : public BWObject {
   static std::string localizedDescriptionForFilterName(std::string_view name);
   static Ref<BWURL> localizedReferenceDocumentationForFilterName(std::string_view name);
 
-  virtual const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
+  // In the order of declaration, those of base classes first.
+  virtual const std::vector<std::string>& inputKeys() const;
   virtual const std::vector<std::string>& outputKeys() const;
   // Describes the filter and, under the key of each input, that input. VLConstants.h has the keys.
   virtual Ref<BWDictionary> attributes() const;
@@ -122,7 +123,7 @@ class VLFilter : public BWObject {
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
-  // For filter classes.
+  // The members below are for filter classes, which override them.
 
   virtual Ref<VLImage> output() { return nullptr; }
   virtual bool isIdentity() { return false; }  // whether the current inputs leave the image unchanged

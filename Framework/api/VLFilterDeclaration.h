@@ -100,5 +100,6 @@ struct VLFilterClassInfo {
   const Input* input(std::string_view key) const;
   const Output* output(std::string_view key) const;
   static const VLFilterClassInfo& of(const BWClass&);  // the declarations of a filter class
-  static VLFilterClassInfo* takeDiscovery();  // for the constructor of the instance that collects the declarations
+  // Called by the constructor of the instance that collects the declarations.
+  static VLFilterClassInfo* takeDiscovery();
 };

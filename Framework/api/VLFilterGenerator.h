@@ -4,7 +4,7 @@
 
 #include "Velorin/VLFilter.h"
 
-// Keys of an exported key's entry in a saved generator.
+// Keys in a saved generator: each exported input or output has a dictionary with these keys.
 inline constexpr const char* kVLFilterGeneratorExportedKey = "VLFilterGeneratorExportedKey";
 inline constexpr const char* kVLFilterGeneratorExportedKeyTargetObject = "VLFilterGeneratorExportedKeyTargetObject";
 inline constexpr const char* kVLFilterGeneratorExportedKeyName = "VLFilterGeneratorExportedKeyName";
@@ -76,7 +76,7 @@ class VLFilterGenerator : public BWObject {
     std::string key;
   };
   using ExportedKeys = std::vector<std::pair<std::string, std::vector<ExportedKey>>>;
-  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // the name defaults to the key
+  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // `name` defaults to `key`
   void removeExportedKey(std::string_view name);
   const ExportedKeys& exportedKeys() const { return exported_; }
 

@@ -156,14 +156,14 @@ class VLImage : public BWObject {
   Ref<VLFilterShape> definition() const;  // the extent as a shape
   // A copy, which you can change and pass to imageBySettingProperties(); nil if there are none.
   Ref<BWDictionary> properties() const;
-  Ref<LXColorSpace> colorSpace() const;      // nil if the values aren't known to be in one
+  Ref<LXColorSpace> colorSpace() const;      // nil if it isn't known
   Ref<LXColorSpace> baseColorSpace() const;  // colorSpace(), or if that is nil, the source's colour space
   float contentHeadroom() const;  // the peak brightness relative to white: 1 for standard range, 0 if unknown
   float headroom() const { return contentHeadroom(); }
   bool isOpaque() const;  // true only if all pixels are known to be opaque
   VLFormat outputFormat() const;
   Ref<BWURL> url() const;        // the file that the image was read from
-  Ref<LXImage> lxImage() const;  // what the image was made from; nil if options changed how it looks
+  Ref<LXImage> lxImage() const;  // the LXImage that this one was made from; nil if options changed how it looks
   Ref<DQPixelBuffer> pixelBuffer() const;
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
@@ -196,7 +196,7 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
   // Compresses HDR to standard range; nil for other spaces.
   Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
-  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;  // changes no values
+  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;  // only changes the tag, not the values
 
   // Convert from and to Y'CbCr, whose values are in the red, green and blue channels. `matrix` is 601, 709, 2020 or
   // 240; `precision` is the number of bits of the encoded values: 8, 10, 12, 16, or 0 for chroma around 0. Nil for

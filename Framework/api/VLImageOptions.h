@@ -112,7 +112,7 @@ inline constexpr const char* kVLImageAutoAdjustLevel_DominantAngleDiffThreshold 
 // Options of automatic perspective correction. Angles are in radians.
 inline constexpr const char* kVLAutoPerspectiveContext = "context";                  // the VLContext that renders
 inline constexpr const char* kVLAutoPerspectiveSaliencyHeatMap = "saliencyHeatMap";  // accepted, without effect
-// Equivalent for 35 mm film, in millimetres; default 28.
+// The focal length that is equivalent on 35 mm film, in millimetres. Default: 28.
 inline constexpr const char* kVLAutoPerspectiveFocalLength = "focalLength";
 // How far lines may deviate from the vertical, and from the horizontal, to be used. Defaults: 15° and 10°.
 inline constexpr const char* kVLAutoPerspectiveLineSearchRangeV = "lineSearchRangeV";
@@ -121,7 +121,7 @@ inline constexpr const char* kVLAutoPerspectiveLineSearchRangeH = "lineSearchRan
 inline constexpr const char* kVLAutoPerspectivePitchLimit = "pitchLimit";
 inline constexpr const char* kVLAutoPerspectiveYawLimit = "yawLimit";
 inline constexpr const char* kVLAutoPerspectiveRollLimit = "rollLimit";
-// Shows the lines that were found.
+// Whether the result also has a "debugImage", which shows the lines that were found.
 inline constexpr const char* kVLAutoPerspectiveGenerateDebugImage = "generateDebugImage";
 // Version 1 uses the two outermost lines of each direction; version 2, the default, uses all lines.
 inline constexpr const char* kVLAutoPerspectiveVersion = "version";

@@ -44,7 +44,7 @@ class VLImageProcessorKernel : public BWObject {
   virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const;
   virtual bool skipFormatChecks() const { return false; }
   virtual bool outputIsOpaque() const { return false; }
-  // Writes only as many channels as the first input has.
+  // Whether the processor can write only as many channels as the first input has.
   virtual bool canReduceOutputChannels() const { return false; }
   // Whether a call may compute only a part of the extent.
   virtual bool allowPartialOutputRegion() const { return true; }
@@ -65,7 +65,7 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool _hasEffects() const { return false; }
   // A kernel of the device's bank that does all of the work. Two such processors can run as one pass.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
-  static Ref<QRNLibrary> _functions();  // the compute functions of all filters
+  static Ref<QRNLibrary> _functions();  // has the compute functions of all filters
 
  protected:
   // Returns the shared object. The first call makes it; the module that has its code then stays loaded.

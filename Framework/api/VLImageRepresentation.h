@@ -26,14 +26,14 @@ inline constexpr const char* kVLImageRepresentationRQDepthData =
 inline constexpr const char* kVLImageRepresentationRQPortraitEffectsMatte =
     "kVLImageRepresentationRQPortraitEffectsMatte";  // ignored if there is an image of that matte
 inline constexpr const char* kVLImageRepresentationRQSemanticSegmentationMattes =
-    "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array
+    "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array of mattes
 
 // The HDR version of the image. The file gets an ISO gain map that leads from the main image to it.
 inline constexpr const char* kVLImageRepresentationHDRImage = "kVLImageRepresentationHDRImage";
 // Alternatively, a finished gain map: where it is 1, HDR displays show the image brighter by this headroom.
 inline constexpr const char* kVLImageRepresentationHDRGainMapImage = "kVLImageRepresentationHDRGainMapImage";
 inline constexpr const char* kVLImageRepresentationHDRGainMapHeadroom =
-    "kVLImageRepresentationHDRGainMapHeadroom";  // a number
+    "kVLImageRepresentationHDRGainMapHeadroom";  // the headroom, as a number
 inline constexpr const char* kVLImageRepresentationISOGainMapImage = "kVLImageRepresentationISOGainMapImage";
 // Flag: an ISO gain map has a gain for each colour channel. By default a map that was read from a file stays as it was
 // there.

@@ -74,7 +74,8 @@ class VLKernel : public BWObject {
   // source, and where.
   static std::vector<Ref<VLKernel>> kernelsWithQuarnString(std::string_view source, Ref<BWError>* = nullptr);
   VL_KERNELS_FROM_LIBRARIES(VLKernel)
-  static std::vector<std::string> kernelNamesFromQuarnLibraryData(const Ref<BWData>&);  // empty when it is no library
+  // Empty if the data is no library.
+  static std::vector<std::string> kernelNamesFromQuarnLibraryData(const Ref<BWData>&);
   static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWURL>&);
 
   std::string name() const;
@@ -93,7 +94,7 @@ class VLKernel : public BWObject {
   // The selector that VLFilter::regionOf gets for this kernel.
   std::string ROISelector() const;
   void setROISelector(std::string_view);
-  Ref<BWArray> parameters() const;  // name, class and size of each, as dictionaries
+  Ref<BWArray> parameters() const;  // a dictionary for each, with its name, class and size
 
   // Applies the kernel over the extent. Without a callback, each pixel must only need the images' pixels at its own
   // position. Nil, with the reason in the log, if the arguments don't fit; the empty image for an empty extent.
@@ -103,7 +104,7 @@ class VLKernel : public BWObject {
   std::string description() const override;
   std::string debugDescription() const;
 
-  // For the library: an object for a kernel, of the class of its kind.
+  // For the library: makes the public object of an internal kernel, of the class for its kind.
   static Ref<VLKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);
   VL::Kernel* _internalRepresentation() const { return kernel_; }
   static Ref<VLKernel> colorMatrixBiasKernel();

@@ -13,7 +13,7 @@ class QRNComputePipelineState;
 // such function, or no device.
 Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name);
 
-// Plain values as arguments of a processor.
+// Convert plain values to arguments of a processor.
 template <class T>
 Ref<BWData> dataOf(const T& value) {
   return BWData::withBytes(&value, sizeof value);
@@ -33,7 +33,7 @@ class BankProcessor : public VLImageProcessorKernel {
   bool _readsSources() const final { return true; }
 
  protected:
-  // The arguments of a call.
+  // What a processor gets for one call.
   struct Call {
     const Ref<BWDictionary>& arguments;
     const Ref<QRNCommandBuffer> commands;

@@ -1,4 +1,4 @@
-// HEIF files with 10 bits.
+// Writes HEIF files with 10 bits.
 #include <algorithm>
 #include <cmath>
 
@@ -31,7 +31,7 @@ static Ref<BWObject> lightLevel(float headroom) {
   return BWData::withBytes(bytes, sizeof bytes);
 }
 
-// Whether some pixel of 16-bit components is not opaque. Alpha comes last.
+// Whether some pixel isn't opaque. Components have 16 bits, and alpha is the last one.
 static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
   bool shows = false;
   SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t row) {

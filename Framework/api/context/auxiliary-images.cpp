@@ -16,7 +16,7 @@ namespace {
 
 // Metadata of auxiliary images.
 
-// The shortest text that reads as the same float.
+// Returns the shortest text that reads as the same float.
 std::string text(float value) {
   char digits[32];
   return {digits, std::to_chars(digits, std::end(digits), value).ptr};
@@ -92,7 +92,7 @@ constexpr struct {
 #undef MATTE
 };
 
-// Nil unless the value is an image with a finite extent.
+// Returns the image that an option holds. Nil unless it has a finite extent.
 Ref<VLImage> usableImage(const Ref<BWObject>& value) {
   const auto image = as<VLImage>(value);
   return LXRectIsEmpty(image->extent()) || LXRectIsInfinite(image->extent()) ? nullptr : image;

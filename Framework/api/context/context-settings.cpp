@@ -70,7 +70,7 @@ std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options
   return o;
 }
 
-// The settings. A setter returns false for an unsuitable value.
+// The settings of a context. A setter returns false for an unsuitable value.
 namespace {
 
 template <auto set>
@@ -160,7 +160,7 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
   return nullptr;
 }
 
-// Reads a switch. Nothing, with a message in the log, for any other value.
+// Reads a switch from the options. Returns nothing, with a message in the log, for any other value.
 static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, const char* key) {
   const auto value = options[key];
   const auto on = asSwitch(value.get());
@@ -168,7 +168,8 @@ static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, cons
   return on;
 }
 
-// Colour spaces were read before the context was made.
+// Whether the options hold a suitable value of the setting. Colour spaces don't count, as they were read before the
+// context was made.
 static bool countsAsOption(const Setting& s, const BWDictionary& options) {
   switch (s.kind) {
     case Setting::Text: return options[s.key]->isKindOf<BWString>();

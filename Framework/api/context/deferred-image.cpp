@@ -71,7 +71,7 @@ class Renderer {
  public:
   explicit Renderer(RequestedPicture picture) : p_(std::move(picture)) {}
 
-  // The rectangle counts rows from the top of the picture.
+  // Renders a block of pixels. `asked` counts rows from the top of the picture.
   Ref<LXImageBlockSet> block(const LXRect& asked, const BWDictionary& options) const {
     if (options[kLXImageBlockFormatRequest] || options[kLXImageBlockColorSpaceRequest]) return nullptr;
     const auto address = static_cast<size_t>(options[kLXImageBlockBaseAddressAlignmentRequest]->integerValue());

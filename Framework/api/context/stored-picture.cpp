@@ -34,7 +34,7 @@ Ref<VLImage> inYCC(const Ref<VLImage>& image, const VL::YCCMatrix& m) {
 
 Ref<VLVector> blackOf(const VL::YCCMatrix& m) { return VLVector::vectorWithX(m.offset[0], m.offset[1], m.offset[2]); }
 
-// Without a source of noise the image stays as it is.
+// Adds noise. Without the filter that generates it, the image stays as it is.
 Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
   constexpr uint32_t kFine = 10;  // with this many bits, steps are invisible
   const auto noise = depth < kFine ? VLFilter::filterWithName("VLRandomGenerator")->outputImage() : nullptr;

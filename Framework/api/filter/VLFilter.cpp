@@ -55,7 +55,7 @@ void VLFilter::setIdentity() {
   }
 }
 
-// Key-value access.
+// Access to inputs by their keys.
 
 Ref<BWObject>& VLFilter::slot(ptrdiff_t offset) const {
   return *reinterpret_cast<Ref<BWObject>*>(reinterpret_cast<char*>(const_cast<VLFilter*>(this)) + offset);

@@ -144,7 +144,7 @@ std::string VLFilterGenerator::description() const {
   return bwFormat("{VLFilterGenerator %@}", list);
 }
 
-// Makes filters of the graph, and copies it.
+// Makes filters of the graph, and registers it under a name.
 
 Ref<VLFilter> VLFilterGenerator::filter() const {
   return isNil() ? nullptr : make<VLFilterGeneratorVLFilter>(as<VLFilterGenerator>(copy()));

@@ -125,7 +125,7 @@ static std::string declaredClassOf(const BWDictionary& attributes, const std::st
   return (*as<BWDictionary>(attributes[key]))[kVLAttributeClass]->description();
 }
 
-// Nil for a filter that can't be made by name, or not by a file.
+// Returns the entry of an object in the file. Nil for a filter that can't be made by name, or not by a file.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
@@ -177,7 +177,7 @@ static void tellOfLostImages(const VLFilterGenerator& generator, const Ref<VLFil
       vl_logger_filter().log(BWLog::Error, "The generator is saved without the image of %{public}s.", key);
 }
 
-// Objects, connections and exported keys.
+// Counts the objects, connections and exported keys.
 static size_t partsIn(const BWDictionary& archive) {
   const auto exported = as<BWDictionary>(archive["exportedKeys"]);
   size_t parts = as<BWDictionary>(archive["objects"])->count() + as<BWArray>(archive["connections"])->count();

@@ -47,7 +47,7 @@ struct PlugIn {
     return as<VLPlugInRegistration>(loaders.back())->load(bundle) || refuse("its principal class declines.");
   }
 
-  // Empty when the bundle can't make the filter.
+  // Returns a function that makes the filter. Empty when the bundle can't make it.
   VLFilter::Constructor constructorOf(const Ref<BWDictionary>& description, std::string_view name) const {
     if (const auto kernelFile = as<BWString>((*description)[kVLKernelFile]); kernelFile && allowed & kKernelFiles)
       return [description, kernelFile, bundle = bundle](std::string_view) {
@@ -90,7 +90,7 @@ struct PlugIn {
     VLFilter::registerFilterName(*name, std::move(constructor), attributes);
   }
 
-  // Nil when the description is missing or damaged.
+  // Returns the descriptions of the bundle's filters. Nil when they are missing or damaged.
   Ref<BWDictionary> filterList() const {
     const std::string file = bundle->pathForResource(kDescriptionPlist, "plist");
     Ref<BWError> error;

@@ -106,7 +106,7 @@ namespace {
 // thousands. A value is valid until an object that was read is changed.
 class FlowingValues {
  public:
-  // Without a key, the value is the source itself.
+  // Returns the value of the source's key. If the key is empty, that is the source itself.
   const Ref<BWObject>& read(const Ref<BWObject>& source, std::string_view key) {
     const auto [entry, isNew] = values_.try_emplace({source.get(), key});
     if (isNew) entry->second = key.empty() ? source : source->valueForKey(key);

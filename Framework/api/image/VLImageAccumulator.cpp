@@ -157,7 +157,7 @@ VLImageAccumulator::VLImageAccumulator() = default;
 VLImageAccumulator::VLImageAccumulator(std::shared_ptr<Store> s) : store_(std::move(s)) {}
 VLImageAccumulator::~VLImageAccumulator() { commitUpdates(); }
 
-// The format in which the requested one is stored; Nil if it isn't supported.
+// Returns the format in which pixels of the requested one are stored; Nil if that isn't supported.
 static VL::PixelFormat storedFormat(VLFormat f) {
   switch (f) {
     case VL::kVLFormatRGBA8:
@@ -237,7 +237,7 @@ Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store
 
 Ref<VLImage> VLImageAccumulator::image() const { return store_ ? store_->whenIdle() : nullptr; }
 
-// The whole pixels inside a rectangle.
+// Returns the whole pixels inside a rectangle.
 static LXRect wholePixelsInside(const LXRect& rect) {
   if (LXRectIsInfinite(rect) || LXRectIsEmpty(rect)) return rect;
   const LXRect r = LXRectStandardize(rect);

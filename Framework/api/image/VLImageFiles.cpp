@@ -1,4 +1,4 @@
-// Images from image files, and the auxiliary images in them.
+// Makes images from image files, and from the auxiliary images in them.
 #include <algorithm>
 
 #include "Basework/Null.h"
@@ -43,7 +43,7 @@ static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDi
 
 namespace {
 
-// Which auxiliary picture an option asks for.
+// The auxiliary image that an option asks for.
 struct Auxiliary {
   const char *option, *type;
 };

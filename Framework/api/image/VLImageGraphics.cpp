@@ -1,4 +1,4 @@
-// Images from those of the 2-D graphics layer.
+// Makes images from those of the 2-D graphics layer.
 #include <cmath>
 #include <cstring>
 
@@ -134,7 +134,7 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) tr
   return nullptr;  // the application's provider threw an exception; it is asked again when the image is rendered
 }
 
-// The alpha mode of the image, unless the options override it.
+// Returns the alpha mode of the image, unless the options override it.
 static VL::AlphaMode alphaOf(const Ref<LXImage>& image, const BWDictionary* options) {
   using enum VL::AlphaMode;
   const VL::AlphaMode own = VL::alpha_mode_from_LXImage(image);

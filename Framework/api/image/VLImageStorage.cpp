@@ -61,7 +61,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   coder.encodeDouble(all.y, kOriginY);
 }
 
-// LXImageCreate() checks the numbers against the data.
+// Reads a picture from an archive. LXImageCreate() checks the numbers against the data.
 static Ref<LXImage> decodePicture(BWCoder& coder, const Ref<LXColorSpace>& space) {
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;

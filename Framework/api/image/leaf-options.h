@@ -17,8 +17,8 @@ bool optionFlag(const BWDictionary* options, const char* key);
 // The first of these options that is given, as a boolean; it can be a value of any kind.
 bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard);
 
-float OptionHeadroom(const BWDictionary* options);  // 0 if unknown, or at least 1
-// Returns 0 if the option has none. Messages name the key.
+float OptionHeadroom(const BWDictionary* options);  // returns at least 1, or 0 if the headroom is unknown
+// Returns a digest of the option's value, or 0 if there is none. Messages name the key.
 uint64_t getContentDigestFromOptions(const BWDictionary* options, const char* key = kVLImageContentDigest);
 
 // Copies metadata for an image.

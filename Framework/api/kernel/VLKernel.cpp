@@ -43,7 +43,7 @@ Ref<VLKernel> VLKernel::colorMatrixBiasKernel() {
   return kernelWithInternalRepresentation(&VL::_vl_colormatrix_canonical);
 }
 
-// Properties.
+// Properties of kernels.
 
 bool VLKernel::readsImages() const { return core() && core()->num_image_arguments() > 0; }
 std::string VLKernel::name() const { return core() ? core()->name() : ""; }

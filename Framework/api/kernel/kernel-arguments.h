@@ -18,7 +18,7 @@ inline LXRect defaultROI(int, LXRect dest) { return dest; }
 // An option for the least alpha that the result has anywhere, as far as the caller knows.
 inline constexpr const char* kLeastAlpha = "leastAlpha";
 
-// What the options say of the result.
+// Returns what the options tell about the result's pixels.
 VL::KnownPixels knownPixels(const VL::Kernel&, const Ref<BWDictionary>& options);
 
 // Checks and converts all arguments. Returns false, with a message that names the method, if they don't fit.

@@ -37,7 +37,7 @@ bool processorFormatIsSupported(PixelFormat f, bool input) {
 
 namespace {
 
-// Edges within a thousandth of a whole number count as whole.
+// Returns all pixels that a rectangle touches. Edges within a thousandth of a whole number count as whole.
 IRect wholePixels(const LXRect& r) { return IRectFromLXRect(LXRectInset(r, 0.001, 0.001)); }
 
 // The position of a part in the surface of a region. Surfaces have their top row first.

@@ -12,13 +12,13 @@
 
 namespace {
 
-// The kernel of a size, for all channels or with the alpha kept.
+// The two kernels for a matrix of one size: one for all channels, and one that keeps the alpha.
 struct KernelPair {
   const VL::GeneralKernel &all, &rgb;
   const VL::GeneralKernel& operator()(bool keepsAlpha) const { return keepsAlpha ? rgb : all; }
 };
 
-// Without a bias, nothing is visible beyond the reach of the image's pixels.
+// Applies a kernel that sums weighted pixels. Without a bias, nothing is visible beyond its reach around the image.
 Ref<VLImage> sumOver(const VL::GeneralKernel& kernel, const LXRect& extent, double reachX, double reachY, double bias,
                      const Arguments& arguments) {
   const LXRect shown = std::fabs(bias) < 1e-10 ? LXRectInset(extent, -reachX, -reachY) : LXRectInfinite;
@@ -137,7 +137,7 @@ class Convolution : public VLFilter {
   virtual Ref<VLImage> wrongCount() const { return nullptr; }
   virtual Ref<VLImage> convolved(const Ref<VLImage>&) const = 0;
   double bias() const { return inputBias->doubleValue(); }
-  // The bank treats all four channels alike.
+  // Adds the kernel bank's form of the result, unless alpha is kept: the bank treats all four channels alike.
   Ref<VLImage> orByBank(const Ref<VLImage>& result, int width, int height) const {
     if (keepsAlpha()) return result;
     return withBankForm(result, [&] { return bankConvolution(inputImage, width, height, bias(), inputWeights); });

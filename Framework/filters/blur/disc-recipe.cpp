@@ -50,7 +50,7 @@ class ConvMap {
     return same >= (width == 3 ? 5 : 6 * width * width / 9) ? value(x, y) : 0;
   }
 
-  // The square around the middle, which is its own quarter turn.
+  // Subtracts the amount from the square around the middle, which is its own quarter turn.
   void subtractMiddle(int amount, int width) {
     values_[index(0, 0)] -= amount;
     for (int y = 1; y <= width / 2; ++y)

@@ -137,7 +137,7 @@ Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double 
   return meanOf(means);
 }
 
-// The same as _zoom, by the kernel bank.
+// Does the same as the kernel _zoom, in the kernel bank.
 class VLZoomProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLZoomProcessor)
 
@@ -166,7 +166,7 @@ class VLZoomBlur final : public VLFilter {
   VL_INPUT(BWNumber, inputAmount, .type = Distance, .def = 20, .sliderMin = -200, .sliderMax = 200, .identity = 0,
            .about = "By how many steps of 2% the picture grows or, if it is negative, shrinks.");
 
-  // Older applications expect no negative amounts.
+  // Older applications expect that the amount can't be negative.
   Ref<BWDictionary> customAttributes() const override {
     if (VL::host().current) return nullptr;
     return BWDictionary::of(
@@ -206,7 +206,7 @@ class VLZoomBlur final : public VLFilter {
  private:
   static bool isAmount(std::string_view key) { return key == kVLInputRadiusKey && !VL::host().desktop; }
 
-  // The blur that older applications expect.
+  // Blurs in several passes, as older applications expect.
   Ref<VLImage> inPasses(LXPoint center) const {
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
     LXRect shown = image->extent();

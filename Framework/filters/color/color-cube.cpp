@@ -231,7 +231,7 @@ class VLColorCurves final : public VLFilter {
            refused("VLColorCurves inputCurvesDomain X must be less than Y.");
   }
   size_t count() const { return inputCurvesData->length() / (3 * sizeof(float)); }
-  // Between two of its entries a curve is straight.
+  // Returns the value of a curve, interpolated linearly between its entries.
   float valueAt(double place, size_t curve) const {
     const auto value = [&](size_t entry) {
       float f;

@@ -1,4 +1,4 @@
-// Colours chosen by luminance, or from a palette.
+// Filters that choose colours by luminance, or from a palette.
 #include <cmath>
 
 #include "core/log.h"

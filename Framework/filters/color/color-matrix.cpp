@@ -1,4 +1,4 @@
-// Filters that are one matrix of the colours, or one power.
+// Filters that apply one colour matrix, or one power.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -44,7 +44,7 @@ class VLColorControls final : public VLFilter {
   VL_INPUT(BWNumber, inputContrast, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.25, .sliderMax = 4,
            .identity = 1);
 
-  // Saturation about the luma, then contrast about the middle, then brightness.
+  // Changes the saturation about the luma, then the contrast about the middle, then the brightness.
   Ref<VLImage> output() override {
     const float s = inputSaturation->floatValue(), c = inputContrast->floatValue(), b = inputBrightness->floatValue();
     if (s == 1 && c == 1 && b == 0) return inputImage;

@@ -31,7 +31,7 @@ Ref<VLImage> spread(const Ref<VLImage>& image) {
   return all->imageByCroppingToRect(image->extent());
 }
 
-// The blank paper, from a square copy of the page at the origin.
+// Returns the blank paper, computed from a square copy of the page at the origin.
 Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
   const LXRect all = page->extent();
   const auto brightest = halvings(page, truncated(0.75 * std::log2(all.width)), VL::_DEmax4);
@@ -57,7 +57,7 @@ Ref<VLImage> meanOfPage(const Ref<VLImage>& measured, const LXRect& all, const R
 // Returns an infinite image that is above 0 for light writing on a dark ground, and below 0 for print on paper. It
 // compares the writing with what is around it, since no lamp, shadow or reflection makes print lighter than its paper.
 Ref<VLImage> lightWriting(const Ref<VLImage>& page, const Ref<VLImage>& image) {
-  constexpr double kAround = 0.02;  // how far around the writing to look, relative to the page's width
+  constexpr double kAround = 0.02;  // the blur's sigma, relative to the page's width
   const LXRect all = page->extent();
   const auto seen = page->_imageByApplyingSRGBCurve(true)->imageByClampingToExtent();
   return meanOfPage(kernelImage(VL::_DEwriting, LXRectInfinite,

@@ -34,7 +34,7 @@ class VLFaceBalance final : public VLFilter {
 
   static constexpr const char* kProperties[] = {"FaceBalanceOrigI", "FaceBalanceOrigQ", "FaceBalanceStrength",
                                                 "FaceBalanceWarmth"};
-  // Adds the white balance that comes nearest to it, for other programs.
+  // Adds the white balance that comes nearest to this filter, for other programs.
   Ref<BWArray> _outputProperties() const override {
     const LXPoint delta = shift();
     if (isSlight(delta)) return nullptr;

@@ -25,7 +25,7 @@ struct Uniforms {
   }
 };
 
-// 0 stands for an unknown headroom.
+// Computes the curve for a source and a target headroom; 0 stands for an unknown one.
 Uniforms calcUniforms(float source, float target) {
   if (target == 0 || std::isinf(target) || std::isinf(source)) return {};
   if (source == 0) return {Uniforms::Clamp, target, target};

@@ -2,7 +2,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Options of `kernelImage`.
+// Options of `kernelImage` for results that are at most white.
 inline Ref<BWDictionary> upToWhite() { return {{kVLImageContentHeadroom, 1}}; }
 // The peak brightness of a result whose colours are taken from another picture.
 inline Ref<BWDictionary> upToThoseOf(const Ref<VLImage>& colors) {

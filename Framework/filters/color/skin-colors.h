@@ -4,7 +4,7 @@
 
 inline constexpr LXPoint faceBalanceIndoorIQ{0.07451, 0.02745}, faceBalanceOutdoorIQ{0.1333, 0.007843};
 
-// From 0, indoors, to 1, outdoors.
+// Returns the colour of skin in a light whose warmth is from 0, indoors, to 1, outdoors.
 inline LXPoint skinOfWarmth(double warmth) {
   return faceBalanceIndoorIQ * (1 - warmth) + faceBalanceOutdoorIQ * warmth;
 }

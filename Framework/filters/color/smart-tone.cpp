@@ -9,7 +9,7 @@
 
 namespace {
 
-// Each channel becomes own · itself + shared · the sum of the three + bias.
+// Mixes channels: each becomes own · itself + shared · the sum of the three + bias.
 Ref<VLImage> mixed(const Ref<VLImage>& image, double own, double shared, double bias) {
   return image->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(own + shared, shared, shared, 0)},
                                                         {"inputGVector", vec(shared, own + shared, shared, 0)},

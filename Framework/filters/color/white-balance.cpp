@@ -18,7 +18,7 @@ LXMatrix3 inverseOf(const LXMatrix3& m) {
   LXMatrix3Invert(m, inverse);
   return inverse;
 }
-// The Bradford adaptation, in XYZ.
+// Returns the Bradford adaptation from one white to another, in XYZ.
 LXMatrix3 adaptation(const LXTriple& from, const LXTriple& to) {
   return LXMatrix3Multiply(inverseOf(LXAdaptationToD50(to)), LXAdaptationToD50(from));
 }

@@ -1,4 +1,4 @@
-// Any number of lines, drawn in batches by a few kernels.
+// Draws any number of lines, in batches, with a few kernels.
 #include <algorithm>
 #include <bit>
 #include <cmath>

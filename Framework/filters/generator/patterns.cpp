@@ -1,4 +1,4 @@
-// Squares and stripes of two colours.
+// Patterns of squares and stripes in two colours.
 #include <algorithm>
 #include <cmath>
 

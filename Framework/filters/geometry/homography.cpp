@@ -59,7 +59,7 @@ LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards
   LXTriple line;
   for (size_t i = 0; i < 3; i++) line[i] = inwards * (toSource[3 * row + i] - at * toSource[6 + i]);
   const double slope = std::hypot(line[0], line[1]);
-  // This edge is on the horizon, so the whole image is on one side of it.
+  // If this edge is on the horizon, the whole image is on one side of it.
   if (!(slope > 1e-12 * std::fabs(line[2]))) return {0, 0, line[2] > 0 ? 2.0 : 0.0};
   return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
 }

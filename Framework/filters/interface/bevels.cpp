@@ -9,7 +9,7 @@ namespace {
 
 using Taps = std::array<double, 9>;
 
-// Coefficients beyond the nine taps are dropped.
+// Convolves nine taps with three weights. Coefficients beyond the nine taps are dropped.
 void convolve(Taps& v, const std::array<double, 3>& k) {
   const Taps old = v;
   for (size_t j = 0; j < 9; ++j)

@@ -65,7 +65,7 @@ class Counts {
   }
 
   uint32_t* table(size_t channel) { return &part_[channel * entries_]; }
-  // Values beyond the last bin are counted there.
+  // Adds the counts of this part to the bins. Values beyond the last bin are counted in that one.
   void gather() {
     for (size_t k = 0; k < 4; ++k)
       for (size_t i = 0; i < entries_; ++i) bins_[std::min(i, bins_.size() - 1)][k] += table(k)[i];

@@ -41,7 +41,7 @@ class Mirror {
   }
 
  private:
-  // From a position in front of the mirror to its source.
+  // Returns the way from a position in front of the mirror to its source.
   LXPoint shift() const { return normal_ * (2 * std::max(-k_, 0.0)); }
   Points before(const Points& outline) const { return clipToHalfplane(outline, onLine_, normal_ * -1); }
   LXPoint reflected(LXPoint p) const { return p - normal_ * (2 * dot(p - onLine_, normal_)); }
