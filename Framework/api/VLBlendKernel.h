@@ -13,7 +13,7 @@ class VLBlendKernel : public VLColorKernel {
   VL_KERNELS_FROM_LIBRARIES(VLBlendKernel)
   static Ref<VLBlendKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);  // nil if it is no blend kernel
 
-  // What the result is where one of the images is transparent. These can't be changed for the built-in kernels below.
+  // The result where one of the images is transparent. For the built-in kernels below, these settings can't be changed.
   bool isBackIfForeIsClear() const { return behavior(1); }
   bool isForeIfBackIsClear() const { return behavior(2); }
   bool isClearIfForeIsClear() const { return behavior(4); }

@@ -19,7 +19,7 @@ inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer"
 // `true`: the device, or no context at all. `false`: OpenGL. OpenGL and OpenCL leave a render to the device if it must
 // read an image larger than their textures as a whole.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
-// For an OpenGL context that is made without an LXLContext: one whose textures it can use.
+// An LXLContext whose textures a new OpenGL context can use, if it is made without an LXLContext of its own.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
 // Switches. If there are too few CPU cores for all renders on the device and in software, contexts of low priority
 // yield to the others, and all yield to those of high priority.
@@ -27,7 +27,7 @@ inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_lo
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
 // In megabytes, for the intermediates of a render, which is cut into tiles to fit. A render that can't keep to the
-// limit fails. It may exceed the target, if smaller tiles would save little.
+// memory limit fails. A render may exceed the target, if smaller tiles would save little.
 inline constexpr const char* kVLContextMemoryLimit = "kVLContextMemoryLimit";
 inline constexpr const char* kVLContextIntermediateMemoryTarget = "kVLContextIntermediateMemoryTarget";
 inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemoryPoolID";

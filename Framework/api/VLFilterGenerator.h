@@ -69,8 +69,8 @@ class VLFilterGenerator : public BWObject {
   const std::vector<Ref<Connection>>& connections() const { return connections_; }
   std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
 
-  // The keys of the whole: inputs that can be set, and the "outputImage" of the last filter, without which there is no
-  // result. One name can stand for keys of several objects; it reads as the first one.
+  // An exported key: an input that can be set, or the "outputImage" of the last filter in the graph, without which
+  // there is no result. One name can stand for keys of several objects; it reads as the first one.
   struct ExportedKey {
     Ref<BWObject> object;
     std::string key;

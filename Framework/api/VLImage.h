@@ -63,9 +63,9 @@ class VLImage : public BWObject {
   static const Ref<VLImage>& yellowImage();
   static const Ref<VLImage>& clearImage();  // infinite and transparent; emptyImage() has no pixels
 
-  // 256 × 256 random colours, the same in every process. Beyond them the first two repeat their edge pixels;
-  // noiseImageNearest() is never interpolated. noiseImagePadded() has a border of one pixel, copied from the opposite
-  // edge, so that it can be tiled and interpolated.
+  // 256 × 256 random colours, the same in every process. Outside, noiseImage() and noiseImageNearest() repeat their
+  // edge pixels; noiseImageNearest() is never interpolated. noiseImagePadded() has a border of one pixel, copied from
+  // the opposite edge, so that it can be tiled and interpolated.
   static const Ref<VLImage>& noiseImage();
   static const Ref<VLImage>& noiseImageNearest();
   static const Ref<VLImage>& noiseImagePadded();
@@ -107,8 +107,8 @@ class VLImage : public BWObject {
   // Renders read the texture when the device runs them, not before. By default the first row is the bottom one, and
   // values aren't converted. Formats that decode sRGB give linear values.
   static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
-  // The same for an OpenGL texture, which you must keep. Only contexts that share its objects can read it. Nil if the
-  // kVLImageTextureTarget isn't supported.
+  // Makes an image from an OpenGL texture, which you must keep. Only contexts that share its objects can read it. Nil
+  // if the kVLImageTextureTarget isn't supported.
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<LXColorSpace>&);
@@ -252,7 +252,7 @@ class VLImage : public BWObject {
   // For debugging: draws the mesh between 63 landmarks of a face (VLVectors) over the image. With fewer points it
   // returns the image itself.
   BW_EXPORT Ref<VLImage> imageWithMesh(const Ref<BWArray>& points, const LXAffineTransform&) const;
-  // For the library: scales the image down, first by halves, until no side is longer than that.
+  // For the library: scales the image down, first by halves, until no side is longer than the given number of pixels.
   BW_EXPORT Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
 
   // Finds the red eyes of these faces. Returns a VLRedEyeCorrections filter that repairs them in this image; nil if
@@ -302,8 +302,8 @@ class VLImage : public BWObject {
   BW_EXPORT Ref<BWDictionary> localLightStatisticsWithProxy(bool) const;
   Ref<BWDictionary> localLightStatistics() const { return localLightStatisticsWithProxy(false); }
   Ref<BWDictionary> localLightStatisticsNoProxy() const { return localLightStatisticsWithProxy(false); }
-  // VLSmartBlackAndWhite needs neither. These return an empty dictionary and fixed inputs with the value as the hue,
-  // and log that.
+  // VLSmartBlackAndWhite needs no statistics. These functions return an empty dictionary, and fixed inputs with the
+  // value as the hue. They log that.
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteStatistics() const;
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteAdjustmentsForValue(double, const Ref<BWDictionary>& statistics) const;
 

@@ -53,9 +53,9 @@ class VLImageProcessorKernel : public BWObject {
   virtual bool canOutputLossyCompressed() const { return false; }
   virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
 
-  // For the library's own processors on the device, which respect `_surroundings()` of their first input.
-  // `_readsSources`: unless they name a format, that input comes in any, even as a source stores it. `_suppliesEdges`:
-  // it comes without pixels beyond the image's edges.
+  // For the library's own processors on the device, which respect `_surroundings()` of their first input. With
+  // `_readsSources`, that input can have any format, even the one in which a source stores it, unless the processor
+  // names a format. With `_suppliesEdges`, it has no pixels beyond the image's edges.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
   // The processor is called for parts of the first input's region of interest that fit into memory. Each call adds its

@@ -6,7 +6,7 @@
 class VLWarpKernel : public VLKernel {
   BW_CLASS(VLWarpKernel)
   VLWarpKernel() = default;
-  // Nil if the first kernel, or its function in the library, is of another kind.
+  // Nil if the first kernel of the text, or the function of that name in `functions`, isn't a warp kernel.
   static Ref<VLWarpKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
   static Ref<VLWarpKernel> cachedKernelWithString(std::string_view text);
   VL_KERNELS_FROM_LIBRARIES(VLWarpKernel)

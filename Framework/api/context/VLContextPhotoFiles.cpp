@@ -20,7 +20,8 @@
 
 static uint32_t codeFor(const VLImage& image, bool gray) {
   if (gray) return image.isOpaque() ? 'L010' : 'LA16';
-  // With 4:2:0 chroma, the last pixels of an odd width or height would share theirs with nothing, and turn pale.
+  // With 4:2:0 chroma, the last pixels of an odd width or height would share their chroma with transparent ones, and
+  // turn pale.
   const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
   return image.isOpaque() && even ? 'xf20' : 'l64r';
 }
@@ -43,7 +44,7 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
   return shows;
 }
 
-// A buffer of the image's size, with what the encoder is to know of its pixels.
+// Makes a buffer of the image's size, with the attributes of its pixels that the encoder needs.
 static Ref<DQPixelBuffer> bufferFor(const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
   const LXRect extent = image->extent();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),

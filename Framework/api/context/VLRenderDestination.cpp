@@ -276,7 +276,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
   if (alphaMode_ != NoAlpha) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
-  // In this mode the values of the alpha channel are arbitrary, and colours aren't premultiplied. OpenGL textures,
+  // With NoAlpha, the values of the alpha channel are arbitrary, and colours aren't premultiplied. OpenGL textures,
   // whose format isn't known, may have such a channel.
   const bool alphaIsNone = alphaMode_ == NoAlpha && (VL::format_has_alpha(format_) || !format_);
   if (alphaIsNone) options->set(kAlphaSkip, true);

@@ -128,7 +128,8 @@ class Renderer {
     return asked > 0 ? static_cast<size_t>(asked) : standard;
   }
 
-  // Nil unless the settings ask for renders into surfaces, and one can be made over the memory.
+  // Returns a destination that is a surface over the memory. Nil if the settings forbid that, or no surface can be
+  // made.
   Ref<VLRenderDestination> surfaceOver(void* memory, size_t width, size_t height, size_t rowBytes) const {
     const uint32_t code = VL::PixelFormatType_from_format(p_.format);
     if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size() ||

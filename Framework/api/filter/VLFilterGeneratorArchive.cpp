@@ -244,7 +244,8 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
   return nullptr;
 }
 
-// Nil, and `unknown` set, for a filter that isn't there, or that no file may make.
+// Makes an object from its entry in a file. Nil, and `unknown` set, for a filter that isn't there, or that no file may
+// make.
 static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
   if (!className || className->str() != kFilterClass) {

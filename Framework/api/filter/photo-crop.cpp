@@ -75,8 +75,8 @@ void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   const LXPoint s{number("CropRight", 1) * w, h - number("CropBottom", 1) * h};
   const double theta = -number("CropAngle", 0) * std::numbers::pi / 180;
 
-  // The rectangle with these two corners and edges along the axes of the rotated image. Its lower left corner is where
-  // the edges meet.
+  // The crop's rectangle has the opposite corners p0 and s, and edges along the axes of the rotated image. Its lower
+  // left corner is where the edges meet.
   const double t1 = std::tan(theta - std::numbers::pi / 2), t2 = std::tan(theta + std::numbers::pi);
   const LXPoint v = theta > 0 ? LXPoint{1, t1} : LXPoint{-1, -t1};
   const LXPoint d = theta > 0 ? LXPoint{-t2, -1} : LXPoint{t2, 1};

@@ -184,7 +184,7 @@ static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   return own;
 }
 
-// If the extent lay between pixels, each update would resample the image again.
+// Rounds the extent to whole pixels. If it lay between pixels, each update would resample the image again.
 static LXRect roundedDown(const LXRect& rect) {
   const LXRect r = LXRectStandardize(rect);
   const bool isFinite = std::isfinite(r.x + r.y + r.width + r.height);

@@ -151,7 +151,8 @@ Ref<VLImage> VLImage::imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXC
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef.",
                    "imageByColorMatchingColorSpaceToWorkingSpace");
   auto* match = object_cast<VL::ColorMatchImage>(image_.get());
-  // A conversion there and back cancels out. But through a printer's profile, or gray, it shows what these preserve.
+  // A conversion to a space and back is left out. But if the space loses colours, as a printer's profile or gray does,
+  // both conversions are done, to show the loss.
   if (match && match->fromWorkingSpace() && !match->toneMap && bwEqual(match->destination.get(), space.get()) &&
       !LXColorSpaceContainsFlexGTCInfo(space) && !VL::ColorSpace_loses_colors(space.get()))
     return over(match->child(0));

@@ -22,7 +22,7 @@ static Ref<LXColorSpace> spaceOf(int64_t contents) {
                                : LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
 }
 
-// Nil if the image's provider, which may be an application's code, can't deliver the pixels.
+// Returns the pixels of the picture. Nil if its provider, which may be an application's code, can't deliver them.
 static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
   return LXDataProviderCopyData(LXImageGetDataProvider(picture));
 } catch (const std::bad_alloc&) {

@@ -1,4 +1,4 @@
-// What all functions share that make an image from pixels: they read the same options, and append the same steps.
+// Shared by all functions that make an image from pixels: they read the same options, and append the same steps.
 #pragma once
 #include "Velorin/VLImage.h"
 #include "core/complaints.h"
@@ -14,7 +14,7 @@ inline constexpr const char* kRequestSurfaceFormat = "kVLImageRequestSurfaceForm
 
 // Whether the option is set to `true`. Other values, such as 1, don't count.
 bool optionFlag(const BWDictionary* options, const char* key);
-// The first of these options that is given, as a boolean; it can be a value of any kind.
+// Returns the first of these options that is given, as a boolean. It can have a value of any kind.
 bool optionBool(const BWDictionary* options, std::initializer_list<const char*> keys, bool standard);
 
 float OptionHeadroom(const BWDictionary* options);  // returns at least 1, or 0 if the headroom is unknown

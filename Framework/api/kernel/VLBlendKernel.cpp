@@ -138,11 +138,11 @@ float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return a > 0 && b > 0 ? a + b : std::max(fore->_light(), back->_light());
 }
 
-// The peak of one image composited on the other. If it is partly transparent, as when it fades in, what shows through
-// adds to its brightness; but a mixture is never brighter than both of its images.
+// Returns the peak of one image composited on the other. If the upper image is partly transparent, as when it fades in,
+// what shows through adds to its brightness. But a mixture is never brighter than both of its images.
 float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
   const float above = one->_light(), below = other->_light();
-  // Without the edge, whose partly transparent pixels change when the image moves.
+  // Leaves out the edge, whose partly transparent pixels change when the image moves.
   const LXRect both = LXRectInset(LXRectIntersection(one->extent(), other->extent()), 1, 1);
   const float seeThrough = 1 - leastAlphaOf(one, both);
   const float mixed = std::min(above + seeThrough * (below - 1), std::max({above, one->contentHeadroom(), below}));

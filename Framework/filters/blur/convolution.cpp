@@ -25,7 +25,7 @@ Ref<VLImage> sumOver(const VL::GeneralKernel& kernel, const LXRect& extent, doub
   return kernelImage(kernel, shown, grownBy(reachX, reachY), arguments);
 }
 
-// Nine taps along one axis, of which the outer ones may be 0. Weights count from the left and from the top.
+// Convolves with nine weights along one axis. The outer weights may be 0. They count from the left and from the top.
 Ref<VLImage> convolveLine(const Ref<VLImage>& image, std::array<double, 9> w, double bias, Axis axis, bool keepsAlpha) {
   static constexpr KernelPair kKernels[] = {{VL::_convolution3, VL::_convolutionrgb3},
                                             {VL::_convolution5, VL::_convolutionrgb5},

@@ -19,7 +19,7 @@ struct DiscRecipe {
     int level;  // the box is 3^level pixels wide
     double kept;
     Group first;
-    std::optional<Group> second;  // always a group of eight
+    std::optional<Group> second;  // a second group, always of eight positions
   };
 
   int halvings = 0;            // how often the picture is halved before all else; the result is enlarged again

@@ -62,8 +62,8 @@ Stencils discStencils(int radius, bool minimum) {
   return stencils;
 }
 
-// Erodes an image by such passes, with negative components as morphology.vlkl describes. The kernel bank does that by
-// itself.
+// Erodes an image by the given passes. Negative components are treated as morphology.vlkl describes, which the kernel
+// bank does by itself.
 template <class Passes>
 Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
   const auto each = [](const VL::ColorKernel& kernel, const Ref<VLImage>& i) {

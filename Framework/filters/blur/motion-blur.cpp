@@ -120,8 +120,8 @@ Ref<VLImage> tableOf(const std::vector<double>& numbers) {
                     false);
 }
 
-// The same as _zoom for an infinite pattern, whose region of interest would be far larger than the result. Instead it
-// averages a hundred copies, each of which computes the pattern where it is read.
+// Does the same as the kernel _zoom, for an infinite pattern, whose region of interest would be far larger than the
+// result. Instead it averages a hundred copies, each of which computes the pattern where it is read.
 Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double factor) {
   const auto meanOf = [](const Arguments& ten) { return kernelImage(VL::_meanOfTen, LXRectInfinite, ten); };
   Arguments means, copies;

@@ -29,8 +29,8 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
          refused("%s inputColorSpace must be an RGB LXColorSpaceRef", filter);
 }
 
-// These convert a gray between linear light, where 1 is white, and its value in the space. Without a space both are the
-// same.
+// The functions below convert a gray between linear light, where 1 is white, and its value in a colour space. Without a
+// space both are the same.
 float matchedGray(float gray, const LXColorSpace* from, const LXColorSpace* to) {
   float color[] = {gray, gray, gray};
   VL::match_color(color, from, to);
@@ -242,8 +242,8 @@ class VLColorCurves final : public VLFilter {
     const auto rest = static_cast<float>(place - static_cast<double>(entry));
     return rest > 0 ? std::lerp(value(entry), value(entry + 1), rest) : value(entry);
   }
-  // Returns the peak brightness, relative to white, that the curves give an image with this peak. In HDR colour spaces
-  // it is known without them.
+  // Returns the peak brightness, relative to white, that the curves give an image whose peak is `headroom`. For HDR
+  // colour spaces it returns 1, since their peak doesn't depend on the curves.
   double brightest(float headroom, const Ref<LXColorSpace>& space) const {
     if (LXColorSpaceIsHDR(space)) return 1;
     const double begin = inputCurvesDomain->X(), end = inputCurvesDomain->Y(), last = double(count() - 1);

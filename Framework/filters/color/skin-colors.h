@@ -1,4 +1,4 @@
-// The colours that skin should have, as the I and Q of YIQ: those on the line between these two.
+// The colours that skin should have, as the I and Q of YIQ: those on a line from an indoor to an outdoor colour.
 #pragma once
 #include "filters/geometry/warp-geometry.h"
 

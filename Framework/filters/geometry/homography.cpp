@@ -64,7 +64,7 @@ LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards
   return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
 }
 
-// The same for pixels that are sampled without interpolation: they are shown or not, never partly.
+// Converts an edge for pixels that are sampled without interpolation: they are shown or not, never partly.
 LXTriple sharp(const LXTriple& line) {
   constexpr double kSteep = 1e6;
   return {line[0] * kSteep, line[1] * kSteep, (line[2] - 0.5) * kSteep + 0.5};
