@@ -27,9 +27,9 @@ class VLPlugInRegistration : public BWObject {
 inline constexpr const char* kDescriptionPlist = "Description";
 inline constexpr const char* kVLPlugInFilterList = "VLPlugInFilterList";  // the filters' descriptions, by name
 inline constexpr const char* kVLPlugInVersion = "VLPlugInVersion";        // for hosts; the library ignores it
-// Keys of a filter's description.
-inline constexpr const char* kVLFilterClass = "VLFilterClass";  // the filter's name; also its class's, if it has one
-inline constexpr const char* kVLKernelFile = "VLKernelFile";    // the name of the kernel file, without its extension
+// Keys of a filter's description. kVLFilterClass is the filter's name, and that of its class if it has one.
+inline constexpr const char* kVLFilterClass = "VLFilterClass";
+inline constexpr const char* kVLKernelFile = "VLKernelFile";  // the name of the kernel file, without its extension
 inline constexpr const char* kVLKernelFileExtension = "vlkernel";
 inline constexpr const char* kVLFilterAttributes = "VLFilterAttributes";
 inline constexpr const char* kVLInputs = "VLInputs";    // an attribute: a list that describes the kernel's arguments

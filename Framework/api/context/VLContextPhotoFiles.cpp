@@ -20,8 +20,8 @@
 
 static uint32_t codeFor(const VLImage& image, bool gray) {
   if (gray) return image.isOpaque() ? 'L010' : 'LA16';
-  // With 4:2:0 chroma, the last pixels of an odd width or height would share their chroma with transparent ones, and
-  // turn pale.
+  // With 4:2:0 chroma, the last pixels of an odd width or height would share their chroma with pixels outside the
+  // image, and turn pale.
   const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
   return image.isOpaque() && even ? 'xf20' : 'l64r';
 }

@@ -47,8 +47,8 @@ static std::vector<Ref<VLFilter>> withNeighborsJoined(const std::vector<Ref<VLFi
   return joined;
 }
 
-// Appends properties, since XMP has each only once. Filters may share a flag of the foreign namespace. If another
-// property exists already, nothing is appended.
+// Appends properties, since XMP has each only once. Filters may share a flag in the namespace of other programs. If any
+// other property exists already, nothing is appended.
 static bool appendOnce(BWArray& properties, const BWArray& more) {
   std::vector<Ref<BWObject>> fresh;
   for (const auto& p : more) {

@@ -96,7 +96,7 @@ Ref<BWBundle> systemFilterBundle(std::string_view className) {
 
 const BWClass* filterClassNamed(std::string_view name) {
   const BWClass* c = BWClass::named(name);
-  // SystemFilterBundle() loads the bundles on its first call.
+  // The first call of systemFilterBundle() loads the bundles.
   if (!c && systemFilterBundle(name)) c = BWClass::named(name);
   return c && c->isSubclassOf(VLFilter::class_) ? c : nullptr;
 }

@@ -110,7 +110,7 @@ float leastAlphaOf(const Ref<VLImage>& image, const LXRect& rect) {
   return recipe ? std::clamp(recipe->least_alpha(rect), 0.0f, 1.0f) : 0;
 }
 
-// The opacity with which `cover` hides at least every pixel of the image.
+// Returns the least opacity with which `cover` hides a pixel of the image.
 float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) { return leastAlphaOf(cover, image->extent()); }
 
 // Returns the peak where only one of the images has pixels. There that image is shown as it is, whatever the blend does

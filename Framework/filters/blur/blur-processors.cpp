@@ -124,7 +124,7 @@ LXRect grown(const Ref<VLImage>& image, int width, int height) {
   return LXRectInset(image->extent(), -(width / 2), -(height / 2));
 }
 
-// Larger rectangles are a row and then a column: in one pass their tiles would be mostly margin.
+// Larger rectangles take two passes, for the row and the column: in one pass, their tiles would be mostly margin.
 bool takesTwoPasses(int width, int height) { return std::min(width, height) > 1 && std::max(width, height) > 64; }
 
 }  // namespace

@@ -117,7 +117,7 @@ Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLIm
   const auto paper = paperOf(small, 0.8 * amount);
   const auto washed = kernelImage(VL::_DEWash, all, {page, fitted(paper, all)});
 
-  // Paper that is white already needs no wash, and a dark page would not bear one.
+  // Used instead of `washed` for paper that is white already, and for dark pages.
   const auto plain = page->imageByApplyingFilter(
       "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
   const auto dimness = meanOfPage(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent(), image);
