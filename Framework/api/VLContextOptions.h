@@ -35,13 +35,13 @@ inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemor
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
 inline constexpr const char* kVLContextName = "kVLContextName";  // shown in logs
-// * switch, default true: reductions average all pixels.
+// * switch, default true: transforms that make an image smaller average all its pixels.
 inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";
 // * switch, default true: integer formats get colours clamped to alpha.
 inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";
 // * a factor for the scene light of HLG video; default 0.
 inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";
-// Switch, default false: draws over the old pixels of the destination.
+// Switch, default false: OpenGL contexts blend images with the old pixels of the destination.
 inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";
 
 // Accepted, without effect:

@@ -71,7 +71,7 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
 static bool isInThreePlanes(uint32_t code) { return code == 'rg3h' || code == 'rg3f'; }
 static bool isReadable(uint32_t code) { return isInThreePlanes(code) || VL::PixelFormatType_is_source_supported(code); }
 
-// Returns the name of a surface's format: older codes are small numbers, the others four characters.
+// Returns the name of a surface's format. Some codes are small numbers, the others four characters.
 static std::string nameOfCode(uint32_t code) {
   if (code < 41) return std::to_string(code);
   return {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),

@@ -8,7 +8,7 @@
 namespace {
 
 struct Lens {
-  Ref<BWData> table;  // the factors by which distances grow, in even steps from the centre to `reach`
+  Ref<BWData> table;  // the relative growth of distances, in even steps from the centre to `reach`
   size_t count;
   LXPoint center;
   double reach;
