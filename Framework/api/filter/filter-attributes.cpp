@@ -13,7 +13,7 @@
 static bool isFilter(const BWClass* c) { return c && c->isSubclassOf(VLFilter::class_); }
 static bool isOurs(const BWClass& c) { return c.library || systemFilterBundle(c.name); }
 
-// Default attributes for inputs of these names.
+// Default attributes for inputs with these keys.
 static constexpr double kHalfTurn = std::numbers::pi;
 static constexpr VLInputDeclaration kWellKnown[] = {
     {.key = "inputIntensity",

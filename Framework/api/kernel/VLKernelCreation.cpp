@@ -142,12 +142,12 @@ std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, co
   return kernels;
 }
 
-// Cached kernels, by the kind that was asked for and their text or function.
+// The cache of kernels. Its keys are the requested kind of kernel and the text or function.
 
 namespace {
 struct Cache {
   struct Entry {
-    Ref<VLKernel> kernel;  // nil when there was none to make
+    Ref<VLKernel> kernel;  // nil if no kernel could be made
     Ref<BWError> error;
   };
   std::mutex lock;

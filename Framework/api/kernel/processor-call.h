@@ -16,6 +16,6 @@ Processor::Callback processorCallback(const Processor&, bool isOurs, ProcessorWo
 
 // The formats that processors may ask for; 0 is among them.
 bool processorFormatIsSupported(PixelFormat, bool input);
-inline constexpr const char* kProcessorFormats = "R8, Rh, Rf, BGRA8, RGBAh, RGBAf";  // as messages name them
+inline constexpr const char* kProcessorFormats = "R8, Rh, Rf, BGRA8, RGBAh, RGBAf";  // in words, for messages
 
 }  // namespace VL

@@ -35,7 +35,7 @@ class VLColorClamp final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
     const VLVector &low = *inputMinComponents, &high = *inputMaxComponents;
-    const bool shows = low.W() > 0;  // even where the image isn't
+    const bool shows = low.W() > 0;  // then the result also has pixels outside the image
     return kernelImage(shows || high.W() < 1 ? VL::_colorClamp : VL::_colorClampAP,
                        shows ? LXRectInfinite : inputImage->extent(),
                        {inputImage->imageByUnpremultiplyingAlpha(), vec(low.X(), low.Y(), low.Z(), low.W()),
@@ -67,7 +67,7 @@ class VLColorThresholdOtsu final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   static constexpr int kBins = 256;
-  static constexpr float kLongestSide = 1024;  // of the copy whose pixels are counted
+  static constexpr float kLongestSide = 1024;  // the longest side of the reduced copy whose pixels are counted
 
   // Transparent pixels aren't counted, but black ones are.
   static Ref<VLImage> histogramOf(const Ref<VLImage>& image) {
@@ -106,7 +106,7 @@ class VLColorPosterize final : public VLFilter {
   }
 };
 
-// Filters that use the premultiplied colours.
+// Defines a filter that computes with premultiplied colours.
 #define VL_COMPONENT_FILTER(Self, kernelName, headroom, sentence, ossa, ...)                                    \
   class Self final : public VLFilter {                                                                          \
     VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \

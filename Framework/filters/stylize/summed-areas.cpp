@@ -27,7 +27,7 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
 
 // Clamped: an infinite value would dominate all sums that contain it, and NaN would spread to them.
 static VL_INLINE auto bounded(auto v) {
-  const decltype(v) most = decltype(v){} + 65504, none{};  // of a half float
+  const decltype(v) most = decltype(v){} + 65504, none{};  // the largest half float
   const auto low = v < most ? v : most;
   return v == v ? low > -most ? low : -most : none;
 }
