@@ -162,8 +162,9 @@ class VLImage : public BWObject {
   float headroom() const { return contentHeadroom(); }
   bool isOpaque() const;  // true only if all pixels are known to be opaque
   VLFormat outputFormat() const;
-  Ref<BWURL> url() const;        // the file that the image was read from
-  Ref<LXImage> lxImage() const;  // the LXImage that this one was made from; nil if options changed how it looks
+  Ref<BWURL> url() const;  // the file that the image was read from
+  // The LXImage that this image was made from. Nil after any operation, or if options changed how it looks.
+  Ref<LXImage> lxImage() const;
   Ref<DQPixelBuffer> pixelBuffer() const;
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;

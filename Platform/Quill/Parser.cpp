@@ -306,7 +306,7 @@ uint32_t Parser::arrayLength() {
   return 1;
 }
 
-// Parses declarations whose "const" was already read, from the type to the semicolon.
+// Parses declarations from the type to the semicolon. `constant`: whether a "const" was read before.
 void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constant) {
   skipPrecision();
   const Type* type = typeNamed(peek().text);

@@ -4,7 +4,7 @@
 #include "Sightline/FaceParts.h"
 #include "Sightline/Observation.h"
 
-// A face, from forehead to chin. The confidence is the probability that it really is a face. Observations
+// A face, from the eyebrows to the chin. The confidence is the probability that it really is a face. Observations
 // can be archived.
 class OQFaceObservation final : public OQDetectedObjectObservation {
   BW_CLASS(OQFaceObservation)

@@ -361,7 +361,8 @@ void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
   const char* obstacle = nullptr;
   const auto dictionary = archive(obstacle);
   if (!dictionary) return coder.fail(obstacle);
-  Ref<BWError> error;  // archives can't hold more than files
+  // An archive holds the same property list as a file, so objects that have no place in one are refused here too.
+  Ref<BWError> error;
   if (!bwDataFromPropertyList(dictionary, &error)) return coder.fail(error->localizedDescription());
   coder.encodeObject(dictionary, kArchive);
 }

@@ -290,7 +290,8 @@ void QuarnDAGHelper::system_argument(KernelArgumentType type, const Place& place
 
 int64_t QuarnDAGHelper::in_precision(ColorOutput& c, bool half, size_t element) {
   auto &wanted = half ? c.half : c.full, &other = half ? c.full : c.half;
-  if (wanted[element] < 0 && other[element] < 0) element = 0;  // one colour for the whole group
+  // If the colour isn't computed for each of the group's four pixels, all of them get the first one.
+  if (wanted[element] < 0 && other[element] < 0) element = 0;
   if (wanted[element] < 0 && other[element] >= 0)
     wanted[element] = call(half ? "_vl_float_to_half" : "_vl_half_to_float", {output(other[element])});
   good_ &= wanted[element] >= 0;

@@ -22,7 +22,8 @@ class ImageToNodeMap;
 class XXHashHelper;
 struct NodeText;
 
-// By image digest: the region of interest of a render, which is the union of all requests, and the number of readers.
+// Two maps by image digest. RegionMap: the region of interest in a render, which is the union of all requests.
+// UseCountMap: the number of readers.
 using RegionMap = std::map<ImageDigest, LXRect>;
 using UseCountMap = std::map<ImageDigest, int32_t>;
 using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache>;

@@ -55,7 +55,8 @@ struct UnevenBlack {
   BlackPattern pattern;              // only for pixels that have all colours
 };
 
-// Bad pixels, in the coordinates of all unpacked data: those in the areas, and those with this value in each colour.
+// Bad pixels: all within the areas, which are in the coordinates of all unpacked data, and all samples with this value.
+// If a pixel has several colours, only those with the value are bad.
 struct BadPixels {
   std::vector<Area> areas;
   std::optional<uint32_t> value;

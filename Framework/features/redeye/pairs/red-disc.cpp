@@ -77,7 +77,7 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     for (double dx = -kReach; dx <= kReach; dx += kStep) {
       const LXPoint c = start + LXPoint{dx, dy};
       if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // the disc might hold no pixels
-      // By how much the sum changes with each larger radius.
+      // For each radius, the sum of the samples that the disc gains over the radius before.
       std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1> gains{};
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
         for (int32_t x = int32_t(c.x - kMostRadius); x <= int32_t(c.x + kMostRadius) + 1; x++) {
