@@ -53,8 +53,8 @@ std::vector<uint8_t> LXWriteDepthRange(const codexa::DepthRange& range) {
   bits.put(range.darkest);
   bits.put(range.brightest);
   const std::vector<uint8_t> content = bits.ended();
-  // The length of all NAL units and of this one, the NAL header of an SEI message, the type
-  // and the size of its payload.
+  // The message is preceded by the length of all NAL units, the length of this one, its NAL header, and the type and
+  // size of the SEI payload.
   const auto size = static_cast<uint8_t>(content.size());
   std::vector<uint8_t> bytes{0, 0,   0,   static_cast<uint8_t>(size + 8), 0, 0, 0, static_cast<uint8_t>(size + 4), 0x4E,
                              1, 177, size};

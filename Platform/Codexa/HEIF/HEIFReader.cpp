@@ -168,7 +168,8 @@ class Reader : public LXFileReader {
   // Returns false, with an error, for images that libheif would decode wrongly, or that cost far
   // more than their size suggests.
   bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
-    // Leaves room for tiles that exceed the image, for auxiliary images, and for small images in large coding blocks.
+    // How many pixels may be decoded for an image. This leaves room for tiles that exceed the image, for auxiliary
+    // images, and for small images in large coding blocks.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
     constexpr size_t kMostRepeatedTiles = 1000;  // a tile that is used several times is decoded each time
     // libheif converts YCgCo correctly only if it has 8 bits.

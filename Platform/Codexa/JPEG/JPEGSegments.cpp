@@ -62,7 +62,7 @@ void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
   info.dotsPerInchY = unit * BWBigNumber(s, 10, 2);
 }
 
-// An image behind the first one, by its index entry.
+// An image behind the first one, as the MPF index describes it.
 struct Indexed {
   size_t from, size;
 

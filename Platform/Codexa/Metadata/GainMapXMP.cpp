@@ -33,7 +33,8 @@ std::string ownPath(const Field& f, bool brightBase, size_t channel) {
   return f.ofEachChannel ? bwFormat("ChannelMetadata[%zu].%s", channel, f.ownName(brightBase)) : f.ownName(brightBase);
 }
 
-// Returns the new values, and all other tags except those that they replace.
+// Returns the metadata with `values` as the only tags of the namespace `space`, and without the tags for which
+// `isReplaced` returns true.
 template <class Replaced>
 Ref<LXImageMetadata> translated(const LXImageMetadata& from, Replaced isReplaced, std::string_view space,
                                 const char* prefix, const Values& values) {

@@ -83,7 +83,8 @@ class ClientModel final : public Model {
 
     std::vector<cv::Mat> zeros;
     for (const ModelFeature& input : inputs) zeros.emplace_back(fedShape(input.shape), CV_32F, cv::Scalar(0));
-    // Enough for some layers with 64 channels at four times the width and height of the input.
+    // The memory that the trial run may use beside kLeastBudget, as a multiple of the inputs' size. Enough for some
+    // layers with 64 channels at four times the width and height of the input.
     constexpr size_t kMostOfInputs = 2048;
     size_t bytes = kLeastBudget;
     for (const cv::Mat& input : zeros) bytes += kMostOfInputs * input.total() * input.elemSize();

@@ -91,7 +91,7 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
 }
 
 void checkNumbers(const onnx::GraphProto& graph) {
-  // Newer versions of these operators take the number from an input, not from an attribute.
+  // Numbers that operators take from an input. Older versions of most take them from an attribute of that name.
   constexpr struct {
     std::string_view type;
     int input;

@@ -12,7 +12,7 @@ enum class Way : uint8_t {
   // For measurements, such as heights below sea level, and for label numbers, which would become 0 in 16 bits.
   MadeFloat,
   LookedUp,   // in a table, for palettes and for grays with few bits
-  ByLibrary,  // libtiff itself turns the others into 8-bit RGBA
+  ByLibrary,  // all other samples; libtiff itself converts most of them to 8-bit RGBA
 };
 
 struct Layout {
