@@ -56,7 +56,7 @@ static Ref<BWData> ofZeros(size_t length, size_t huge, uint8_t** bytes) {
   return *bytes ? BWData::withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
 
-// Rounds up by at most half a huge page, which is worthwhile for pixels.
+// The memory, though not the length, is rounded up by at most half a huge page, which is worthwhile for pixels.
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
   return ofZeros(length, (length + kHugePage / 2) / kHugePage * kHugePage, bytes);
 }
@@ -83,7 +83,7 @@ static Ref<BWData> mapped(int file, size_t length) {
   return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
 }
 
-// There may be hundreds of files in memory, so these blocks aren't rounded up.
+// Allocates memory for a file's bytes. It isn't rounded up to huge pages, because there may be hundreds of files.
 static Ref<BWData> roomToFill(size_t length, uint8_t** bytes) {
   if (work::mayTakeMemory(length)) return ofZeros(length, length / kHugePage * kHugePage, bytes);
   errno = ENOMEM;

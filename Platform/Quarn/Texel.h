@@ -325,7 +325,7 @@ struct Texels {
       return {cr, byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
     }
   }
-  // Neighbours in a row, from this one on.
+  // Reads consecutive texels of a row, from (x, y) on.
   QRN_INLINE Color<Floats> from(int x, int y) const {
     if constexpr (L::shared)
       return at(x + laneNumbers(), (Ints)y);

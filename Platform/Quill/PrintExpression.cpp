@@ -376,7 +376,7 @@ void Printer::call(const Expression& e) {
     last = spelling && e.builtin->usesDestCoord() ? "_dc" : nullptr;
   } else {
     out_ += functionName(*e.function, style_);
-    // The runtime's functions know nothing of the destination.
+    // The runtime's functions don't take the destination as their last argument.
     if (target_ == Target::Library && isInRuntime(*e.function)) last = nullptr;
   }
   out_ += "(";

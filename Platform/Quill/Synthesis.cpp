@@ -134,7 +134,7 @@ void Synthesis::addFunctions(const Function& f) {
     const auto key = [&] {
       std::string types = functionName(function, style_) + "(";
       for (const auto& p : function.parameters) {
-        // These types are the same for both precisions.
+        // The types of image parameters are the same in half and in full precision.
         const std::vector<ImagePart> parts = imageParts(p->type, target_);
         for (const ImagePart& part : parts) types += std::string(part.type) + ",";
         if (parts.empty()) types += typeOf(p->type) + ",";

@@ -58,7 +58,7 @@ using quill_node = quill::GraphNode;
 quill_graph* quill_filter_createGraph();
 void quill_filter_destroyGraph(quill_graph* graph);
 
-// Functions, each the last one of a text in the kernel language.
+// Create a node that calls a function: the last one of the text, which is in the kernel language.
 quill_node* quill_filter_createKernel(quill_graph* graph, const char* text);
 quill_node* quill_filter_createCoordinateTransform(quill_graph* graph, const char* text);
 quill_node* quill_filter_createSampleTransform(quill_graph* graph, const char* text);

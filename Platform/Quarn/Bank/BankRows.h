@@ -202,7 +202,7 @@ struct BothWays {
   uint32_t rowsAtOnce() const { return step == 1 ? kBankRowsAtOnce : kBankReducedRowsAtOnce; }
 };
 void weighBothWays(const Source&, const Destination&, const BothWays&);
-RowMaking makingBothWays(BothWays);  // only for a step of 1
+RowMaking makingBothWays(BothWays);  // `step` must be 1
 
 }  // namespace quarn
 

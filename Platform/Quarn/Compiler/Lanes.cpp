@@ -132,7 +132,7 @@ Value* Lanes::lookUp(Instruction& i) {
   Value* index = wide(address->getOperand(address->getNumIndices()));
   match(index, m_ZExt(m_Value(index)));
   if (Value * whole; match(index, m_And(m_Value(whole), m_SpecificInt(kEntries - 1))))
-    index = whole;  // permutations ignore the other bits
+    index = whole;  // permutations only use the lowest bits of an index
   index = b.CreateZExtOrTrunc(index, wideType(emit.i32));
   const unsigned width = count / 2;  // number of lanes of a vector register
   const auto pick = [&](Value* part, unsigned first) {

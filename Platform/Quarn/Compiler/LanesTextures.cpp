@@ -107,7 +107,7 @@ bool Lanes::moveTogether(const Value* v, const Loop& loop) const {
   }
 }
 
-// Allocates guesses, which are invalid when a run begins.
+// Allocates guesses of the texels that the next threads use. They are invalid when a run begins.
 Value* Lanes::guesses(unsigned number) {
   const uint64_t bytes = number * sizeof(qrn_guess);
   auto* all = cast<AllocaInst>(variable(ArrayType::get(emit.i8, bytes)));

@@ -66,7 +66,7 @@ void guardDivisions(Module& m) {
   for (Function& f : m)
     for (Instruction& i : instructions(f)) {
       if (!i.isIntDivRem()) continue;
-      // If the operands are constants, LLVM removes all of these checks.
+      // LLVM removes the checks that constant operands make unnecessary.
       IRBuilder<> b(&i);
       Type* type = i.getType();
       Value* divisor = b.CreateFreeze(i.getOperand(1));

@@ -241,7 +241,7 @@ QRN_F(log2) QRN_F(exp2) QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) *
 QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
-// x must not be negative.
+// x to the power of y. x must not be negative.
 template <class F>
 QRN_INLINE F power(F x, F y) {
   return exp2_(y == 0.f ? (F)0.f : y * logarithm(x));
