@@ -51,7 +51,7 @@ void writePlanes(const NQMultiArray& array, const FeatureLayout& layout, bool no
   const size_t width = array.rowLength(), height = static_cast<size_t>(layout.size.height), planes = layout.channels;
   auto* const pixels = static_cast<uint16_t*>(output.baseAddress());
   const size_t rowStride = output.bytesPerRow() / 2;
-  std::vector<float> rows(planes * width);  // the same row of each plane
+  std::vector<float> rows(planes * width);  // one row of each plane
   for (size_t y = 0; y < height; y++) {
     for (size_t k = 0; k < planes; k++) array.getRow(k * height + y, &rows[k * width]);
     if (normalizes) softmax(rows.data(), planes, width);

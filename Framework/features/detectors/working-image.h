@@ -21,5 +21,5 @@ Ref<DQPixelBuffer> videoPixels(const Ref<VLImage>&, const Ref<VLContext>&);
 // Returns the transform that turns an image upright, moves it to the origin, and scales its longer side to 1024 if that
 // exceeds 1228.
 LXAffineTransform ctmForImageWithBounds(const LXRect& bounds, int orientation);
-// Applies that transform. `inverseCTM` leads back from the pixels of the result's extent.
+// Applies the transform of ctmForImageWithBounds(). `inverseCTM` leads back from the pixels of the result's extent.
 Ref<VLImage> adjustedImageFromImage(const Ref<VLImage>&, int orientation, LXAffineTransform& inverseCTM);

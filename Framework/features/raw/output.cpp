@@ -51,7 +51,7 @@ Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
-// Applies the filters before `stage` to the small image, which needs no noise reduction.
+// Applies the filters before `stage` to a small copy of the photo, which needs no noise reduction.
 Ref<VLImage> VLRAWFilterImpl::smallImageBefore(const VLFilter& stage) {
   auto image = smallInputImage();
   for (const auto& filter : filters()) {

@@ -18,7 +18,7 @@ struct BlurMapConstruction {
 
   Ref<VLImage> blurMapV2() const;  // version 1: the shift map alone
   Ref<VLImage> blurMapV3() const;  // version 2: refined with the photo, corrected with the matte
-  Ref<VLImage> blurMapV4() const;  // version 3: the same, but corrected around faces and hair
+  Ref<VLImage> blurMapV4() const;  // version 3: refined with the photo, corrected around faces and hair
 
  private:
   Ref<VLImage> upsampledShiftMap() const;

@@ -31,10 +31,10 @@ class BW_EXPORT VLDetector : public BWObject {
 
 #define VL_TEXT(name) inline constexpr const char* name = #name;
 
-// Faces come the largest first, with landmarks, and with both eyes open or both closed. Tracking chooses the legacy
-// detector instead, and so does low accuracy without better eye locations. It has no landmarks, but tells the eyes
-// apart, and only it uses the options marked "legacy". "ForceSightline" and "ForceVisagen" (true) choose one or the
-// other.
+// Faces come the largest first, with landmarks. Their eyes are reported as both open or both closed. Tracking chooses
+// the legacy detector instead, and so does low accuracy without better eye locations. The legacy detector finds no
+// landmarks, but judges each eye by itself. Only it uses the options marked "legacy". The options "ForceSightline" and
+// "ForceVisagen" (true) choose the usual and the legacy detector.
 VL_TEXT(VLDetectorTypeFace)
 VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
 VL_TEXT(VLDetectorTypeQRCode)

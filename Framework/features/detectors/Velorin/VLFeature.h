@@ -23,7 +23,8 @@ class BW_EXPORT VLFeature : public BWObject {
   friend T* bwNil();
 };
 
-// "Left" is the side that lies to the left in the upright picture. A value means something only if the face has it.
+// "Left" is the side that lies to the left in the upright picture. Check `hasMouthPosition` before you read
+// `mouthPosition`, and so on.
 class BW_EXPORT VLFaceFeature final : public VLFeature {
   BW_CLASS(VLFaceFeature)
   struct Details {

@@ -56,18 +56,19 @@ class BW_EXPORT VLEnhancementCalculation {
   int curveCount() const { return rgbSumHist_ ? 5 : 0; }
   LXPoint curvePointAtIndex(size_t) const;
 
-  // The input of VLHighlightShadowAdjust. The raw amount is limited to the range from `min` to `max`. If `zeroExposure`
-  // isn't 0, the upper limit falls to 0 as the exposure value rises to it.
+  // The functions below work out the input of VLHighlightShadowAdjust. rawShadow() is limited to the range from `min`
+  // to `max`. If `zeroExposure` isn't 0, the upper limit falls to 0 as the exposure value rises to it.
   void setShadows(double min, double max, double zeroExposure);
   void setExposureValue(double value) { exposureValue_ = value; }
   std::optional<double> shadow() const;
   std::optional<double> rawShadow() const;
   static constexpr size_t kShadowsAnalysisCount = 252;
-  // Writes the features of which the raw amount is a linear function. Returns 0 if a histogram is missing.
+  // Writes the features of which rawShadow() is a linear function, apart from its limits. Returns 0 if a histogram is
+  // missing.
   size_t putShadowsAnalysisInto(std::span<double, kShadowsAnalysisCount>) const;
 
-  // For fitting the linear function that gives the raw amount. The functions that print write rows of numbers to the
-  // standard output.
+  // For fitting the linear function in rawShadow(). The functions that print write rows of numbers to the standard
+  // output.
   static std::vector<double> downSampleHistogram(const VLEnhancementHistogram&, unsigned buckets);
   static void printHistogram(const VLEnhancementHistogram&, unsigned buckets);
   void printAnalysis() const;

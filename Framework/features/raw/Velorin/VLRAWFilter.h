@@ -30,7 +30,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
   static std::vector<std::string> supportedCameraModels();
 
-  // The source that the filter was made from; the others are nil or empty.
+  // The URL, or the data and their hint, from which the filter was made. What doesn't apply is nil or empty.
   const Ref<BWURL>& imageURL() const { return url_; }
   const Ref<BWData>& imageData() const { return data_; }
   const std::string& imageDataHint() const { return hint_; }

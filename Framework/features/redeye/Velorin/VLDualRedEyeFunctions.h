@@ -21,9 +21,9 @@ BW_EXPORT LXRect expandFromCenter(const LXRect&, double width, double height);
 // Returns the position of the pupil, or the centre of the eye if the landmarks have no pupils. Side 0 is the left eye.
 BW_EXPORT Ref<VLVector> orientedPupilFromLandmarks(const Ref<VLImage>&, const Ref<OQFaceLandmarks2D>&, int side);
 
-// Return the centres of both irises, that of B first, from probability maps of the face's segments. The rectangles
-// limit the search, in pixels of the maps. The second function makes the maps itself, with the right eye as A, and
-// returns nil for a face without segments.
+// Return the centres of the irises of two eyes, A and B, from probability maps of the face's segments. The centre for B
+// comes first. The rectangles limit the search, in pixels of the maps. The second function makes the maps itself, with
+// the right eye as A, and returns nil for a face without segments.
 BW_EXPORT Ref<BWArray> semanticPupils(const Ref<VLImage>&, const Ref<OQFaceObservation>&, int orientation,
                                       const Ref<VLImage>& irisA, const Ref<VLImage>& irisB, const Ref<VLImage>& scleraA,
                                       const Ref<VLImage>& scleraB, const LXRect& rectA, const LXRect& rectB);

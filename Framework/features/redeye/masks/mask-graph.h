@@ -16,7 +16,7 @@ using ImageRef = Ref<VLImage>;
 // An ellipse whose diameters are `radius` times the rectangle's sides, or a circle measured by the shorter side. By the
 // squared distance, it fades from the fraction `falloff` on; 1 gives a hard edge.
 ImageRef RRradialCentroidMask(const ImageRef& center, const LXRect&, float radius, float falloff, bool circular);
-// The same mask around a point, or around the middle of the rectangle if the point is nil.
+// Like RRradialCentroidMask(), but around a point, or around the middle of the rectangle if the point is nil.
 ImageRef RRradialMask(const Ref<VLVector>& center, const LXRect&, float radius, float falloff, bool circular);
 // A soft disc that ends `radius` × `size` from the centre. With a negative hardness even its centre is below 1.
 ImageRef RRradialCenterMask(const ImageRef& center, float size, float radius, float hardness);

@@ -101,7 +101,7 @@ class Chords {
     float across, along, value;
   };
   struct Arc {
-    std::vector<Sample> samples;  // in the order of their chords
+    std::vector<Sample> samples;  // sorted by `across`
     bool rising;
 
     Crossing crossingAt(float chord) const {
@@ -131,7 +131,7 @@ class Chords {
   std::vector<Crossing> crossings_;
 };
 
-// The mean square of the differences between the chords' ends.
+// The mean squared difference between the channel's values at the two ends of a chord.
 float arcCorrelation(Chords& chords, const Bitmask& mask) {
   float first = INFINITY, last = -INFINITY;
   mask.forEachSetBit(mask.bounds(), [&](int32_t x, int32_t y) {

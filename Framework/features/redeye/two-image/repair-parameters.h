@@ -22,7 +22,7 @@ struct RepairParameters {
   float repairRadius, repairFalloff;                     // for the window around the pupil's centre
   float repairPercentile, repairPercent, clipMinimum, minimumDensity, specularPercentile, specularMinimum;
   float circularity, skinThreshold;
-  float guideGamma, refilterRange, refilterSpace;  // the last two are factors of the repair numbers
+  float guideGamma, refilterRange, refilterSpace;  // the last two multiply the numbers of the same names
   float noiseAmount, chroma, brightness, whiteCutoff;
   float centerHighlight, highlightIntensity;
   bool glintMode;  // whether the highlight is taken from the primary
