@@ -48,7 +48,8 @@ struct VLInputDeclaration {
   const char* about = nullptr;    // one sentence, if the key doesn't explain it
 };
 
-// The versions of the two systems that first had the filter, its categories, and one sentence that says what it does.
+// The versions of the systems Pell and Ossa that first had the filter, its categories, and one sentence that says what
+// it does.
 struct VLFilterDeclaration {
   const char *pell = nullptr, *ossa = nullptr;
   const char* categories[12] = {};
@@ -87,7 +88,7 @@ struct VLOutput {
 struct VLFilterClassInfo {
   struct Input {
     const VLInputDeclaration* declaration;
-    ptrdiff_t offset;                  // of the input within the filter object, in bytes
+    ptrdiff_t offset;                  // where the input lies within the filter object, in bytes
     std::vector<ptrdiff_t> inherited;  // offsets of the same input in base classes
   };
   struct Output {

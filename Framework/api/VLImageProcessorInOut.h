@@ -70,7 +70,7 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   const LXRect& _part() const { return part_; }  // with `_joinsParts()`, the part of the region that this call is for
 
   // Outside the window the image is transparent, or repeats its edge if `clamped`. Inside it alpha counts as 1 if the
-  // image is `opaque`, whatever is stored. So it does if it is `gray`, where the only channel stands for all colours.
+  // image is `opaque` or `gray`, whatever is stored. The only channel of a `gray` image stands for all colours.
   struct Surroundings {
     LXRect window;
     bool clamped, opaque, gray;

@@ -39,7 +39,8 @@ class VLImageProcessorKernel : public BWObject {
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                    const LXRect& outputRect) const;
 
-  // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; or 0 for the format of the context.
+  // R8, RG8, BGRA8, A2RGB10, A2BGR10, Rh, RGh, RGBAh, Rf, RGf, RGBAf; or 0 for the format of the context. Inputs can
+  // also have the YCC420 formats of up to 10 bits or half floats.
   virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const;
   virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const;
   virtual bool skipFormatChecks() const { return false; }

@@ -67,7 +67,7 @@ Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL:
 // renders.
 Ref<VLContext> contextForFile(VLContext& clients) {
   const VL::Context* const own = clients._internalContext().get();
-  if (own->deviceRemoved) return Ref<VLContext>(&clients);  // this context reports why it can't render
+  if (own->deviceRemoved) return Ref<VLContext>(&clients);  // the application's context reports why it can't render
   const Ref<VLContext> context = clients._createClone();
   if (context) context->_internalContext()->abortWith(*own, true);
   return context;

@@ -1,4 +1,4 @@
-// Renders without a task: into memory, which return when the pixels are there, and into textures.
+// Renders without a task, into memory and into textures. Those into memory return when the pixels are there.
 #include <cmath>
 
 #include "Dequel/PixelBuffer.h"

@@ -95,7 +95,7 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, codesOf(d));
-  // Textures get linear values.
+  // In memory, 10-bit wide-gamut formats apply the sRGB curve when they are written: this undoes it in advance.
   const VL::Type kind = d._internalRenderDestination()->type();
   if (kind == VL::Type::RenderToBitmap || kind == VL::Type::RenderToSurface)
     image = VLImage::imageWithInternalRepresentation(

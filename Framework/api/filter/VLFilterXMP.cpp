@@ -47,8 +47,8 @@ static std::vector<Ref<VLFilter>> withNeighborsJoined(const std::vector<Ref<VLFi
   return joined;
 }
 
-// Appends properties, since XMP has each only once. Filters may share a flag in the namespace of other programs. If any
-// other property exists already, nothing is appended.
+// Appends all of the properties, or none if one exists already, as XMP has each only once. Only flags in the namespace
+// of other programs can be shared by several filters.
 static bool appendOnce(BWArray& properties, const BWArray& more) {
   std::vector<Ref<BWObject>> fresh;
   for (const auto& p : more) {
@@ -126,7 +126,7 @@ struct Framing {
 
 // The stored form of a list of filters. Each has properties of its own, a line of text, or both.
 struct StoredFilters {
-  void add(VLFilter&, Ref<BWString> line);  // most filters have a line
+  void add(VLFilter&, Ref<BWString> line);  // `line` is nil unless the filter's class is stored as text
 
   const Ref<BWArray> properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<std::string> names;

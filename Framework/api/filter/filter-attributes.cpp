@@ -252,7 +252,8 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   const auto custom = customAttributesOf(*c);
   const auto add = [&](const char* key, Any standard) {
     const auto own = (*custom)[key];
-    const bool isBlank = as<BWString>(own) && as<BWString>(own)->str().empty();  // a plug-in's list needn't have a text
+    // An empty text, as in a plug-in's list, counts as missing.
+    const bool isBlank = as<BWString>(own) && as<BWString>(own)->str().empty();
     all->set(key, own && !isBlank ? own : standard);
   };
   add(kVLAttributeFilterName, c->name);

@@ -150,7 +150,7 @@ float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
 }
 
 Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
-  // A guide only gives its alpha, so the peak is that of the other image.
+  // If one of the images only controls the blend by its alpha, the peak is that of the other image.
   if (kernel.is_guide(0) || kernel.is_guide(1)) {
     const auto& shown = kernel.is_guide(1) ? fore : back;
     return {shown->contentHeadroom(), shown->_light()};

@@ -51,7 +51,7 @@ static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, c
   const VL::Signpost interval(vl_signpost_log_kernel(), 1,
                               library ? "kernelWithString:fromQuarnLibraryData" : "kernelWithString", "%s", className);
   if (!isText(text, bwFormat("+[%s kernelWithString:]", className).c_str())) return nullptr;
-  // Texts of old applications were written for plain kernels.
+  // Corrects known faulty kernels of old applications, which were written for plain VLKernels.
   const VL::KernelPool pool(BWString::box(text), wanted == KernelKind::General && !library);
   const auto fail = [&](const char* why) -> Ref<VLKernel> {
     vl_logger_compile().log(BWLog::Error, "[%{public}s kernelWithString:] failed %s", className, why);

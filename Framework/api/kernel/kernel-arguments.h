@@ -7,7 +7,7 @@
 // Whether the object can be the argument. `onePixelImages`: an image of one pixel may stand for four numbers.
 bool verify_argument_type(const BWObject*, VL::KernelArgumentType, bool onePixelImages);
 std::string expected_argument_type(VL::KernelArgumentType);  // in words, for messages
-// Converts an object to the argument of a kernel. `referred` is the least length of data.
+// Converts an object to the argument of a kernel. Data shorter than `referred` is padded with zeros.
 Ref<VL::Object> object_for_argument(const BWObject*, VL::KernelArgumentType, size_t referred = 0);
 // Adds the class of a parameter's values and their size, if they have one, to a description.
 void describe_argument_type(VL::KernelArgumentType, BWDictionary&);

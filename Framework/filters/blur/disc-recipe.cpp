@@ -111,7 +111,8 @@ class Planner {
         }
   }
 
-  // One bilinear sample covers the neighbour above, the one to the right, or all three, if the weights allow it.
+  // Covers a pixel with one bilinear sample. If the weights allow it, the sample also covers the pixel above, the one
+  // to the right, or a block of 2 × 2.
   void coverPixel(int x, int y) {
     const int own = map_.value(x, y), above = map_.value(x, y + 1), right = map_.value(x + 1, y);
     if (own == 0) return;

@@ -130,8 +130,8 @@ Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double 
       return VL::Rectangle(r).translate(-center.x, -center.y).scale(k).translate(center.x, center.y);
     };
     copies.emplace_back(kernelImage(VL::_zoomed, LXRectInfinite, region, pattern, {vec(center.x, center.y), k}));
-    // One program for all would take long to compile. If it were split below a copy, that would need a huge
-    // intermediate.
+    // Averages ten copies at a time into an intermediate: one program for all hundred would take long to compile. If
+    // the library split that program itself, the part below a copy could need a huge intermediate.
     if (copies.size() == 10) means.emplace_back(meanOf(std::exchange(copies, {}))->_imageByRenderingToIntermediate());
   }
   return meanOf(means);

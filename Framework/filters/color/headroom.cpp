@@ -56,7 +56,7 @@ class VLToneMapHeadroom final : public VLFilter {
   VL_INPUT(BWNumber, inputTargetHeadroom, .type = Scalar, .def = 1, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
            .about = "How many times brighter than white the result may get.");
 
-  // A film that a filter has changed no longer says how bright it is. Displays take it to be as bright as before.
+  // The headroom of a changed HDR image may be unknown. Then it is the peak that tone mapping assumes.
   float srcHeadroom() const {
     if (inputSourceHeadroom) return normalized(inputSourceHeadroom->floatValue());
     const float known = inputImage->contentHeadroom(), light = inputImage->_light();

@@ -67,7 +67,7 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
                            BWString::box(isa().name));
     return VLImage::emptyImage();
   }
-  // The kernel divides by the highest coefficient that isn't 0.
+  // Tiny coefficients count as 0, because the kernel divides by the highest one that isn't 0.
   double coefficient(const VLVector& v, size_t power) const override {
     const double c = v.valueAtIndex(power);
     return isNone(c) ? 0 : c;

@@ -101,7 +101,7 @@ class VLVibrance final : public VLFilter {
     if (isIdentity()) return inputImage;
     const double v = amount();
     if (v < 0) return onStraightColor(inputImage, VL::_vibrance_neg, {v});
-    // A cubic of the saturation: three times the amount for gray, nothing for pure colours.
+    // The boost is a cubic of a colour's saturation: three times the amount for gray, nothing for pure colours.
     return onStraightColor(
         inputImage, VL::_vibrance_pos,
         {vec(3 * v, -1.5 * v - 4.5 * v * v, 4.5 * v * v * v - 0.5 * v, -4.5 * v * v * v + 4.5 * v * v - v)});

@@ -24,7 +24,7 @@ inline Ref<VLVector> vec(LXPoint p) { return vec(p.x, p.y); }
 using Points = std::vector<LXPoint>;
 using PointMap = std::function<LXPoint(LXPoint)>;
 
-Points cornersOf(const LXRect&);  // in the order of the outline
+Points cornersOf(const LXRect&);  // counterclockwise, from the bottom left
 // Clips a convex polygon at a line, and keeps the side to which the normal points.
 Points clipToHalfplane(const Points& outline, LXPoint onLine, LXPoint normal);
 double farthestFrom(LXPoint, const Points&);  // 0 if there are no points

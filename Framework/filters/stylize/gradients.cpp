@@ -87,7 +87,7 @@ class VLCannyEdgeDetector final : public VLFilter {
     const auto lines =
         kernelImage(VL::_cannyFinal, LXRectInfinite, {edges}, upToWhite())->_imageByRenderingToIntermediate();
     const auto byBank = [&] {
-      // Sources often store this curve, so it needn't be computed.
+      // Sources often store values with the sRGB curve. Without a blur they are read as stored.
       const bool hasCurve = perceptual && blurred == clamped;
       return VLCannyProcessor::shared().applyWithExtent(
           LXRectInfinite, {hasCurve ? smooth : blurred},
