@@ -196,7 +196,7 @@ class Image : public GraphObject {
   void be_described_like(const Image* below);            // inherits properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  // For a step that changes brightness by a function of it. Both sides are multiples of white.
+  // For a step that changes brightness: `f` returns the new brightness for an old one, both as multiples of white.
   template <class Function>
   void map_light(Function f) {
     headroom_ = headroom_ < 1 ? 0 : f(headroom_);
