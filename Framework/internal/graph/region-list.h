@@ -38,9 +38,9 @@ class SerialRectArray {
   void removeTile(int32_t i, const parentROI&);
   void restore(int32_t i, const parentROI&);
 
+  using LinkVisit = std::function<void(const parentROI& link, int32_t entry)>;
   // Finds all requests that the given one's tile makes of the same child, for any region. Returns their entries, and
   // passes each request to the block.
-  using LinkVisit = std::function<void(const parentROI& link, int32_t entry)>;
   std::set<int32_t> findParentROI(const parentROI&, const LinkVisit& = nullptr) const;
   std::set<int32_t> findRetiredParentROI(const parentROI&, const LinkVisit& = nullptr) const;
 
