@@ -66,7 +66,7 @@ constexpr struct Matrix {
     {nullptr, 2, 0},
 };
 
-// The tag's row, or the last row for unknown tags.
+// Returns a tag's row in one of the tables above; the last row for unknown tags.
 template <class Row, size_t N>
 const Row& rowOf(const Ref<BWObject>& tag, const Row (&table)[N]) {
   const auto text = as<BWString>(tag);

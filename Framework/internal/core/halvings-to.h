@@ -1,4 +1,4 @@
-// Images that get much smaller are halved first, like mipmaps. This is how often.
+// Computes how often an image is halved, as for mipmaps, before it is drawn much smaller.
 #pragma once
 #include <algorithm>
 #include <cmath>

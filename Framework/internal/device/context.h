@@ -113,7 +113,7 @@ class Context : public Object {
   // Describes this context to the chooser of a switch image.
   virtual BWDictionary* switch_dictionary() const { return nullptr; }
   virtual void invalidate_switch_dictionary() {}
-  std::map<ImageIndex, int32_t> choices;  // the choosers' answers for the current frame
+  std::map<ImageIndex, int32_t> choices;  // the child that each switch image shows in the current frame
 
   // For drawing to a destination of the application.
   void setCTM(const LXAffineTransform&);

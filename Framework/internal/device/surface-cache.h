@@ -60,10 +60,10 @@ enum SurfaceVolatility : int32_t {
 // fits in later. New content goes to one of the surfaces in `preferred`, if any of them will do.
 SurfaceUse GetSurfaceFromCache(const SurfaceContent&, ISize steps, int32_t volatility, bool& needsFill,
                                const std::vector<Ref<Plexa>>* preferred = nullptr);
+using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 // Returns a surface of exactly the content's size. Unless it holds the pixels already, the block fills it on the queue,
 // and the call waits for that. If the block returns false, the content is forgotten, and all threads that wait for it
 // get an empty SurfaceUse.
-using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent&, const Queue& fillQueue, SurfaceFillBlock);
 // Returns a surface only if it already holds the content.
 SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);

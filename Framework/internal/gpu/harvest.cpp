@@ -18,7 +18,7 @@ namespace VL {
 namespace {
 
 enum Mode : int32_t { kCode = 1, kLibraries = 2 };
-// When code is written. Any other value: when the process ends.
+// When recorded code is written to its file. Any other value: when the process ends.
 enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };
 
 // The output folder. Code from there is run later, so nobody else may write to it. Empty if there is no such folder.

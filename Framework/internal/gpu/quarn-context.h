@@ -16,7 +16,8 @@ struct ThreadGrid;
 class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
  public:
   static constexpr Type kType = Type::QuarnContext;
-  // The second plane of a destination is bound here, behind all inputs.
+  // The index at which a destination's second plane is bound. Programs with generated source have it right after their
+  // inputs instead.
   static constexpr uint64_t kPlaneTexture = 31;
   // Key in the user dictionary of an application's command buffer: the memory that the buffer will fill, as
   // PixelMemory values.
@@ -78,7 +79,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Textures are objects of the device, by address.
+  // A `Texture` holds the address of a QRNTexture for each plane.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
   bool bind_texture(const ClientTexture&, SamplerSlot) override;

@@ -92,13 +92,12 @@ class Node : public GraphObject {
   // The working format, or a more precise one if the node only copies values of a source that has more bits.
   PixelFormat format_without_loss(PixelFormat working) const;
 
-  // For sources.
   // The source whose values the node still has, apart from linear combinations of channels and unpremultiplying. If a
   // transfer curve follows, such values must not be interpolated before it.
   virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
-  // How a source is bound as a texture; null for others.
+  // How a source is bound as a texture; null for other nodes.
   virtual TextureDescriptor* texture_bindable() { return nullptr; }
 
   // Releases what the node holds during a render only, such as an application's callbacks. The nodes of cached graphs

@@ -17,7 +17,7 @@ class VLPWNode final : public PWNode {
 
   struct Thumbnail {
     Ref<LXImage> image;
-    LXSize pixels;  // size at which it is shown
+    LXSize pixels;  // the size at which the image is drawn
   };
   void addImage(Ref<LXImage>);
   const std::vector<Thumbnail>& images() const { return images_; }

@@ -188,15 +188,15 @@ class Image : public GraphObject {
   };
   virtual LeastAlpha least_alpha_by(const LXRect& r) const { return {float(alpha_one() && reaches_over(extent(), r))}; }
 
+  enum class Gives : bool { Nothing, Colors };
   // For constructors: takes over what is known of a child. Images store this, because walking down a long recipe for
   // each of them would take too long, and recursion could overflow the stack. Brightness comes only from children that
   // contribute colours, not from masks and guides.
-  enum class Gives : bool { Nothing, Colors };
   void stand_on(const Image& child, Gives = Gives::Colors);
   void be_described_like(const Image* below);            // inherits properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  // For a step that changes brightness by a function of it. Both sides are multiples of white.
+  // For a step that changes brightness: `f` returns the new brightness for an old one, both as multiples of white.
   template <class Function>
   void map_light(Function f) {
     headroom_ = headroom_ < 1 ? 0 : f(headroom_);

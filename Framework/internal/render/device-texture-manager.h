@@ -27,7 +27,7 @@ class DeviceTextureManager : public TextureManager {
   // Identifies a source's texture in a list of the most recently used ones.
   struct SourceKey {
     const void* source;
-    uint64_t form = 0;  // where one source has several textures: a plane, a format
+    uint64_t form = 0;  // tells several textures of one source apart, such as those of its planes
     bool operator==(const SourceKey&) const = default;
   };
   using Source = std::shared_ptr<source_info_t>;

@@ -17,7 +17,8 @@ namespace {
 constexpr double kMostPixels = 256 * 256;
 constexpr uint32_t kMostSources = 3;  // sources of one image, such as its mask and a table of colours
 // Each image with edits of its own changes the program of every group in which it lies, and the more images a program
-// has, the longer it takes to compile. Nothing is stored if the product of these two numbers is less than this.
+// has, the longer it takes to compile. Nothing is stored if the number of images with edits of their own, multiplied by
+// the number of all images, is less than this.
 constexpr uint32_t kWorthwhile = 12;
 
 bool is_made_by_program(const Node& node) {

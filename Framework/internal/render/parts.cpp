@@ -14,10 +14,10 @@ namespace {
 
 double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? 0 : r.width * r.height; }
 
-// The work for the composites below a rectangle.
+// How much compositing a rectangle needs.
 struct Laid {
-  double pictures = 0;    // the pixels of each composite, multiplied by the number of layers that may show in it
-  double composites = 0;  // the pixels of each composite
+  double pictures = 0;    // the pixels of all composites, each multiplied by the number of layers that may show there
+  double composites = 0;  // the pixels of all composites
   double over() const { return pictures - composites; }
 };
 Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const Shortcuts::Readers& readers) {

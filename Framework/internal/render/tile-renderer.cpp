@@ -25,7 +25,7 @@ struct PassInput {
 struct Region {
   ProgramNode& program;
   const roiKey key;
-  const bool isRoot;  // which goes to the destination
+  const bool isRoot;  // whether the result goes to the destination
   const TextureManager::Request request;
   Intermediate result;  // none for the root, nor for others before a pass needs it
   const bool isThere;   // the pixels are those of an earlier render

@@ -18,10 +18,10 @@ class SoftwareDAG final : public MainProgram {
   void compile(NodeIndex) override {}  // there is nothing to compile
   bool has_compiled_kernels() const { return dag_.has_compiled_kernels(); }
 
+  using Arguments = std::vector<SWRendererFunctionArgument>;
   // Converts the arguments to the form that the functions read; any number of bands can use them. Textures must
   // be BitmapSamplers and other arguments Vectors or Buffers, and all must outlive the bands. No value if one
   // is anything else.
-  using Arguments = std::vector<SWRendererFunctionArgument>;
   std::optional<Arguments> bind(const ObjectArray&) const;
   // Computes the pixels of a band and returns when they are written.
   void execute(const Arguments& arguments, const IRect& band, const PixelSampler& destination) const {

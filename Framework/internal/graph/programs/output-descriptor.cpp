@@ -73,7 +73,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
       if (!input) continue;
       const Processor& p = processor->processor();
       const auto n = static_cast<size_t>(i);
-      // A processor that takes any format leaves it as other processors need it.
+      // If this processor takes any format, the input keeps the one that another processor needs.
       const bool settled = input->descriptor.readByProcessor || input->descriptor.writtenByProcessor;
       if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
         describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));

@@ -32,7 +32,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   struct Input {
     Ref<Node> node;
-    NodePath path;                // from the root
+    NodePath path;                // from the program's root
     const char* stopReason = "";  // why the program ends here
   };
   ProgramNode(Node& root, std::vector<Input>);
@@ -104,7 +104,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     Node* node;
     Node* parent;
     int32_t depth, index, input;
-    NodePathView path;  // from the root
+    NodePathView path;  // from the program's root
   };
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
 

@@ -62,7 +62,7 @@ class Descent {
  public:
   ProcessorReading reading;
 
-  // Returns the first node that does more.
+  // Returns the first node that a reading can't express.
   Node* from(Node* node) {
     for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
       if (Node* end = end_of_srgb_under_alpha(*node, Curve::Decode); end && !decodes() && !reading.opaque)
