@@ -26,25 +26,25 @@ if(VELORIN_SANITIZE)
   # Checked loops need not vectorise.
   add_compile_options(-fsanitize=${VELORIN_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -Wno-pass-failed)
   add_link_options(-fsanitize=${VELORIN_SANITIZE})
+  # Kernels and the kernel bank are unrolled loops over vectors. Four checks of each pointer took 60 % of the time to
+  # compile them. AddressSanitizer still checks each access there.
+  set(VELORIN_UNROLLED_OPTIONS -fno-sanitize=null,alignment,object-size,pointer-overflow)
 endif()
 
-# velorin_precompiled(<target> [IN <folder>] <header>...)
+# velorin_precompiled(<target> <header>...)
 #
-# System headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so ccache
-# knows it by a digest of the headers' text.
+# Headers compiled once, for targets that reuse them. The result differs from checkout to checkout, so ccache knows it by
+# a digest of the headers' text.
 function(velorin_precompiled target)
-  cmake_parse_arguments(ARG "" IN "" ${ARGN})
-  set(headers ${ARG_UNPARSED_ARGUMENTS})
   set(source ${PROJECT_BINARY_DIR}/${target}.cpp)
-  list(TRANSFORM headers PREPEND "#include " OUTPUT_VARIABLE lines)
+  list(TRANSFORM ARGN PREPEND "#include " OUTPUT_VARIABLE lines)
   list(JOIN lines "\n" lines)
   file(CONFIGURE OUTPUT ${source} CONTENT "${lines}\n")
-  add_library(${target} OBJECT ${source})
-  target_precompile_headers(${target} PRIVATE ${headers})
-  target_include_directories(${target} SYSTEM PRIVATE ${ARG_IN})
-  list(TRANSFORM ARG_IN PREPEND -I)
-  execute_process(COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 ${ARG_IN} -E -P ${source}
-    OUTPUT_VARIABLE text COMMAND_ERROR_IS_FATAL ANY)
-  string(MD5 digest "${text}")
-  file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum CONTENT "${digest}\n")
+  set(digest ${CMAKE_CURRENT_BINARY_DIR}/CMakeFiles/${target}.dir/cmake_pch.hxx.pch.sum)
+  set(folders $<TARGET_PROPERTY:${target},INCLUDE_DIRECTORIES>)
+  add_custom_command(OUTPUT ${digest} DEPENDS ${source} DEPFILE ${digest}.d COMMAND_EXPAND_LISTS
+    COMMAND ${CMAKE_CXX_COMPILER} -std=c++20 "$<$<BOOL:${folders}>:-I$<JOIN:${folders},;-I>>" -E -P ${source}
+      -MD -MF ${digest}.d -MT ${digest} | md5sum | cut -c -32 >${digest})
+  add_library(${target} OBJECT ${source} ${digest})
+  target_precompile_headers(${target} PRIVATE ${ARGN})
 endfunction()

@@ -46,7 +46,7 @@ function(velorin_kernels layer folder)
   add_dependencies(velorin-${layer}-headers velorin-${layer}-kernel-headers)
 
   add_library(velorin-${layer}-kernels OBJECT ${sources})
-  target_compile_options(velorin-${layer}-kernels PRIVATE -O3 -w)
+  target_compile_options(velorin-${layer}-kernels PRIVATE -O3 -w ${VELORIN_UNROLLED_OPTIONS})
   target_precompile_headers(velorin-${layer}-kernels REUSE_FROM precompiled)
   foreach(used IN ITEMS ${layer} kernel software format core Lattix Basework)
     target_link_libraries(velorin-${layer}-kernels PRIVATE velorin-${used}-headers)

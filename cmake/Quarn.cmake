@@ -33,15 +33,15 @@ if(NOT VELORIN_DEVICE)
   return()
 endif()
 
-velorin_precompiled(precompiled-llvm IN ${LLVM_INCLUDE_DIRS} <clang/Frontend/CompilerInstance.h> <clang/Sema/Sema.h>
+velorin_precompiled(precompiled-llvm <clang/Frontend/CompilerInstance.h> <clang/Sema/Sema.h>
   <llvm/Analysis/VectorUtils.h> <llvm/IR/IRBuilder.h> <llvm/IR/IntrinsicInst.h> <llvm/Passes/PassBuilder.h>)
 foreach(target precompiled-llvm quarn-compiler quarn-frontend)
+  target_include_directories(${target} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
   target_compile_options(${target} PRIVATE -fno-rtti -ffunction-sections -fdata-sections -fno-sanitize=all)
 endforeach()
 foreach(module quarn-compiler quarn-frontend)
   set_target_properties(${module} PROPERTIES PRECOMPILE_HEADERS_REUSE_FROM precompiled-llvm)
   target_include_directories(${module} PRIVATE ${embedded})
-  target_include_directories(${module} SYSTEM PRIVATE ${LLVM_INCLUDE_DIRS} ${CLANG_INCLUDE_DIRS})
   target_link_options(${module} PRIVATE -Wl,--gc-sections -s
     -Wl,--version-script=${PROJECT_SOURCE_DIR}/Platform/Quarn/exports.map)
 endforeach()

@@ -22,7 +22,7 @@ foreach(level v3 v4)
   string(TOUPPER ${level} name)
   set_source_files_properties(Platform/Quarn/Processor${name}.cpp Platform/Quarn/Bank/Bank${name}.cpp
     PROPERTIES SKIP_PRECOMPILE_HEADERS ON
-    COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512")
+    COMPILE_OPTIONS "-w;-O3;-march=x86-64-${level};-mprefer-vector-width=512;${VELORIN_UNROLLED_OPTIONS}")
 endforeach()
 velorin_layer(Platform/WrapGL   PUBLIC USES Basework Work)
 velorin_module(OPENGL Platform/WrapGL/Module libWrapGL USES Basework LINKS PkgConfig::EGL)

@@ -357,9 +357,9 @@ static Ref<VLImage> compressed(const Ref<VLContext>& context, const Ref<VLImage>
 
 // Makes a video frame over existing memory in the layout NV12, with the matrix of HD videos.
 static Ref<DQPixelBuffer> frameOver(void* memory, size_t width, size_t height, size_t bytesPerRow) {
-  auto layout = PlexaLayout(width, height, bytesPerRow, '420v');
-  layout->clientAddress = memory;
-  auto frame = DQPixelBufferCreateWithPlexa(PlexaCreate(*layout));
+  auto layout = PlexaLayout(width, height, bytesPerRow, '420v').value();
+  layout.clientAddress = memory;
+  auto frame = DQPixelBufferCreateWithPlexa(PlexaCreate(layout));
   frame->setAttachment(kDQImageBufferYCbCrMatrixKey, kDQImageBufferYCbCrMatrix_ITU_R_709_2);
   return frame;
 }
@@ -373,12 +373,13 @@ static Ref<VLImage> nextFrame(const Ref<DQPixelBuffer>& frame, const std::functi
 
 // Reads frames in ffmpeg's layout nv12 from `video`, and writes the filtered ones to `edited`.
 static void editVideo(const Ref<VLContext>& context, FILE* video, FILE* edited, size_t width, size_t height) {
-  std::vector<char> seen(PlexaLayout(width, height, width, '420v')->allocSize), made(seen.size());
+  std::vector<char> seen(PlexaLayout(width, height, width, '420v').value().allocSize), made(seen.size());
   auto from = frameOver(seen.data(), width, height, width), to = frameOver(made.data(), width, height, width);
   for (bool more = true;;) {
     auto image = nextFrame(from, [&] { more = std::fread(seen.data(), seen.size(), 1, video) == 1; });
     if (!more) break;
-    context->render(image->imageByApplyingFilter("VLSepiaTone"), to);
+    auto result = image->imageByApplyingFilter("VLSepiaTone")->imageByCompositingOverImage(VLImage::clearImage());
+    context->render(result, to);
     PlexaLock(to->plexa(), kPlexaLockReadOnly);
     std::fwrite(made.data(), made.size(), 1, edited);
     PlexaUnlock(to->plexa(), kPlexaLockReadOnly);

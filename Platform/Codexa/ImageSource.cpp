@@ -114,7 +114,7 @@ struct Decoded {
     size = {covered(whole.width, image->width()), covered(whole.height, image->height())};
   }
   const Ref<LXImage> image;
-  size_t done = 1;  // the factor by which it is smaller
+  size_t done = 1;  // the factor by which the decoder has reduced the image
   LXSize size{};
 };
 

@@ -6,7 +6,6 @@
 
 #include "Basework/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
-#include "Work/Bands.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 #include "Work/OutOfMemory.h"
@@ -33,7 +32,7 @@ struct Frames {
   std::vector<Scratch> blocks;
   size_t block = 0;
   uint64_t used = 0;
-  bool failed = false;  // a thread of this group got no memory
+  bool failed = false;  // whether a thread of this group got no memory
   void* get(uint64_t size) {
     size = (size + 63) & ~uint64_t{63};
     if (used && used + size > kBlock) block++, used = 0;
@@ -102,15 +101,13 @@ class Run {
     const bool inBlocks = d.readsAcrossRows && !program.ordered;
     // Bands of rows: few enough to be cheap, many enough for all cores to finish together. Pairs of rows stay together,
     // for write_mean().
-    const auto even = [](size_t rows) { return (rows + 1) & ~size_t{1}; };
     const size_t rows = size_t{1} * grid[1] * grid[2], least = std::max<size_t>(1, 8192 / grid[0]),
-                 high = even(std::min<size_t>(std::max(rows / (threads * (inBlocks ? 8 : 16)), least), 64)),
-                 low = std::min(high, even(std::max(high / 4, least)));
-    const work::Bands bands(rows, high, low, threads * high);
-    work::forEach(bands.count(), threads, [&](size_t i) {
+                 height =
+                     (std::min<size_t>(std::max(rows / (threads * (inBlocks ? 16 : 32)), least), 64) + 1) & ~size_t{1};
+    work::forEach((rows + height - 1) / height, threads, [&](size_t band) {
       for (uint32_t first = 0, end; first < grid[0]; first = end) {
         end = !inBlocks || grid[0] - first < 2 * kBlock ? grid[0] : first + kBlock;
-        for (size_t r = bands.begin(i); r < bands.end(i); r++)
+        for (size_t r = band * height; r < std::min(rows, (band + 1) * height); r++)
           row(static_cast<uint32_t>(r % grid[1]), static_cast<uint32_t>(r / grid[1]), first, end);
       }
     });

@@ -1,10 +1,14 @@
 #include "Work/ForEach.h"
 
+#include <sched.h>
+
 #include <algorithm>
 #include <atomic>
 #include <exception>
 #include <memory>
+#include <vector>
 
+#include "Work/Limits.h"
 #include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
 
@@ -14,24 +18,43 @@ void work::forEach(size_t count, size_t mostThreads, void (*call)(const void* f,
     return;
   }
   const PoolCallScope scope;
+  // Each thread begins with the share of its CPU, whose caches may still hold the same rows from the last loop, and
+  // then helps with the others. Shares lie apart, since a cache line that several CPUs write is slow.
+  struct alignas(128) Share {
+    std::atomic<size_t> next = 0;
+    size_t end = 0;
+  };
   // A thread that the pool starts late finds no number left and no longer touches f, so nobody waits for it.
   struct Numbers {
-    std::atomic<size_t> next = 0;
+    std::vector<Share> shares;
     std::atomic<size_t> left;
     std::atomic<bool> failed = false;
     std::exception_ptr thrown;
   };
   const auto numbers = std::make_shared<Numbers>();
+  const size_t shares = std::min({count, mostThreads, processorCount()});
+  numbers->shares = std::vector<Share>(shares);
+  for (size_t s = 0; s < shares; s++)
+    numbers->shares[s].next = count * s / shares, numbers->shares[s].end = count * (s + 1) / shares;
   numbers->left = count;
   const auto run = [=] {
-    for (size_t i; giveWay(), (i = numbers->next.fetch_add(1, std::memory_order_relaxed)) < count;) {
-      try {
-        if (!numbers->failed.load(std::memory_order_relaxed)) call(f, i);
-      } catch (...) {
-        if (!numbers->failed.exchange(true)) numbers->thrown = std::current_exception();
+    const auto own = static_cast<size_t>(std::max(sched_getcpu(), 0));
+    size_t done = 0;
+    for (size_t s = 0; s < shares; s++) {
+      Share& share = numbers->shares[(own + s) % shares];
+      while (share.next.load(std::memory_order_relaxed) < share.end) {
+        giveWay();
+        const size_t i = share.next.fetch_add(1, std::memory_order_relaxed);
+        if (i >= share.end) break;
+        try {
+          if (!numbers->failed.load(std::memory_order_relaxed)) call(f, i);
+        } catch (...) {
+          if (!numbers->failed.exchange(true)) numbers->thrown = std::current_exception();
+        }
+        done++;
       }
-      if (numbers->left.fetch_sub(1, std::memory_order_acq_rel) == 1) numbers->left.notify_one();
     }
+    if (done && numbers->left.fetch_sub(done, std::memory_order_acq_rel) == done) numbers->left.notify_one();
   };
   tryAllocating([&] {  // if there is no memory for that, fewer threads do the work
     for (size_t t = 1; t < std::min(count, mostThreads); t++) async(run);

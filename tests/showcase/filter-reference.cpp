@@ -198,7 +198,10 @@ constexpr const char* kWishes[][2] = {
     {"make a normal map",
      "a [general kernel](kernels.md#the-four-kinds) that computes the slopes; write its result as [plain "
      "numbers](images.md#colour)"},
-    {"fade to another image", "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`"},
+    {"fade to another image",
+     "VLDissolveTransition; VLSwipeTransition, with the photo's extent as its `inputExtent`. Fades mix linear light, "
+     "so one to black ends with a jump. For an even fade apply VLLinearToSRGBToneCurve to both images, and "
+     "VLSRGBToneCurveToLinear to the result"},
     {"read the colour of a pixel (pipette)",
      "[`render`](images.md#pixels-in-memory) its rectangle, `{x, y, 1, 1}`, into four bytes"},
     {"measure: average, histogram, main colours",

@@ -12,7 +12,7 @@ namespace {
 
 // How an image was changed since it got a property.
 struct Place {
-  bool isCropped = false;  // or composited onto a larger image, or warped
+  bool isCropped = false;  // also true if the image was composited onto a larger one, or warped
   int turn = 0;            // the orientation that was applied; 0 if only the tags in the file can tell
 };
 
@@ -23,7 +23,7 @@ bool coversMostOf(const LXRect& part, const LXRect& whole) {
 }
 
 bool isRightAngled(const VL::Affine& t) {
-  constexpr double kNear = 0.2;  // faces then still match their marks
+  constexpr double kNear = 0.2;  // with such small deviations, faces still match their marks
   const auto isNone = [&](double a, double b) { return std::hypot(a, b) < kNear * std::hypot(t.a, t.b); };
   return isNone(t.b, t.c) || isNone(t.a, t.d);
 }

@@ -11,6 +11,7 @@
 #include "Lattix/ToneCurve.h"
 #include "Tintwell/Profile.h"
 #include "color/color-space.h"
+#include "core/log.h"
 #include "format/pixel-format-type.h"
 
 using namespace VL;
@@ -22,7 +23,7 @@ constexpr int kNotTold = 2, kITUR2020 = 9, kP22 = 22;
 struct Primaries {
   const char* text;
   int code;
-  bool describes;  // used to describe colour spaces
+  bool describes;  // whether a colour space with these primaries gets this tag
 
   const LXPrimaries& xy() const { return *LXPrimariesWithCode(code == kNotTold ? kP22 : code); }
 };
@@ -65,7 +66,7 @@ constexpr struct Matrix {
     {nullptr, 2, 0},
 };
 
-// The tag's row, or the last row for unknown tags.
+// Returns a tag's row in one of the tables above; the last row for unknown tags.
 template <class Row, size_t N>
 const Row& rowOf(const Ref<BWObject>& tag, const Row (&table)[N]) {
   const auto text = as<BWString>(tag);
@@ -127,6 +128,10 @@ Ref<LXColorSpace> CreateColorSpaceFromInfo(const Ref<BWObject>& primariesTag, co
     const std::lock_guard guard(lock);
     if (const auto found = known.find(key); found != known.end()) return found->second;
   }
+  if (!transfer.text)
+    vl_logger_api().log(BWLog::Error,
+                        "\"%@\" isn't a value of kDQImageBufferTransferFunctionKey: the video is read as SDR.",
+                        transferTag);
   TintwellDescription d;
   d.primaries = primaries.xy();
   d.gamma = ownGamma && gammaLevel ? gammaLevel->doubleValue() : transfer.gamma;

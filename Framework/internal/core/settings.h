@@ -15,7 +15,7 @@ using ULong = uint64_t;
 using Double = double;
 using YesNo = char;        // 'Y', 'N' or 0 when unset
 using Text = const char*;  // null when unset
-using EnvInt = Int;        // these two are only read from the environment
+using EnvInt = Int;        // EnvInt and EnvText are only read from the environment
 using EnvText = Text;
 }  // namespace VL::setting
 
@@ -46,7 +46,7 @@ bool VL_PRINT_TREE_dump_raw_intermediates();
 bool VL_PRINT_TREE_dump_bqrn_intermediates();
 bool VL_PRINT_TREE_dump_timing();
 int32_t VL_PRINT_TIME();     // depth to which timings are printed
-int32_t VL_PRINT_PROGRAM();  // whether generated programs are printed
+int32_t VL_PRINT_PROGRAM();  // not 0: print the compiled programs; 4: also the source that OpenCL gets
 // Whether a context is selected by the setting's "context==" or "context!=", with a name or an index.
 bool VL_PRINT_TREE_context(int32_t index, const char* name);
 bool VL_PRINT_TIME_context(int32_t index, const char* name);

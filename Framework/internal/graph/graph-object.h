@@ -1,4 +1,4 @@
-// What images and render nodes have in common: children, and the walks over them.
+// The base of images and render nodes: children, and traversals.
 #pragma once
 #include <unordered_set>
 #include <vector>
@@ -12,13 +12,13 @@ class GraphObject : public Object {
  public:
   virtual int32_t child_count() const = 0;
   virtual GraphObject* child(int32_t i) const = 0;  // null past the end
-  // The rectangle of a child that a rectangle of this object reads, before the child's extent cuts it.
+  // The rectangle of a child that this object reads to compute `rect`, before the child's extent limits it.
   virtual LXRect roi_of_child(const LXRect& rect, int32_t i) const { return rect; }
 
-  // The walks keep their own stack, so that no graph is too deep. Blocks take (object, parent, depth, index).
+  // Traversals have a stack of their own, so no graph is too deep. Blocks take (object, parent, depth, index).
 
-  // Parents first, child 0 first. An object reached twice is visited twice, unless the block returns true: "go no
-  // deeper".
+  // Parents before children, child 0 first. An object that is reached twice is visited twice. The block returns true to
+  // skip all below an object.
   template <class T, class Visit>
   static void traverse_preorder_stoppable(T* root, Visit&& visit) {
     if (!root) return;
@@ -55,7 +55,7 @@ class GraphObject : public Object {
     }
   }
 
-  // Every object once, children before parents, with its number in that order.
+  // Visits every object once, children before parents, with its number in that order.
   template <class T, class Visit>
   static void traverse_unique(T* root, Visit&& visit) {
     std::unordered_set<const T*> seen;

@@ -20,7 +20,7 @@ Node::Node() : index_(++lastNode) {}
 void Node::add_to_kernel_hash(XXHashHelper& hash) const { hash.add(static_cast<uint8_t>(type())); }
 
 PixelFormat Node::format_without_loss(PixelFormat working) const {
-  constexpr int32_t kBitsOfHalves = 11;  // just below 1
+  constexpr int32_t kBitsOfHalves = 11;  // the precision of half floats just below 1, in bits
   const Node* node = this;
   while (node->keeps_values()) node = node->child(0);
   const TextureDescriptor* source = const_cast<Node*>(node)->texture_bindable();
@@ -43,7 +43,8 @@ constexpr double kWorthMerging = 1.1;
 
 double area(const LXRect& r) { return r.width * r.height; }
 
-// Merging requests of one node: what each pass demands of the union.
+// Merges a new request for a node's pixels with earlier ones, if one larger rectangle costs little more. Each pass has
+// another condition for the union.
 class Merger {
  public:
   Merger(SerialRectArray& rois, uint64_t bytesLimit, uint64_t maxSize, int32_t bytesPerPixel, const LXRect& rect,
@@ -63,8 +64,8 @@ class Merger {
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole < kWorthMerging * std::min(area(e.rect), area(rect_));
     });
-    // A tile that needs the whole and a part of it has that part already. Without this, 32 overlapping patches on a
-    // photo take 3.6 s for 0.17.
+    // If a tile requests a rectangle and also a part of it, the part needn't be rendered again. Without this, 32
+    // overlapping patches on a photo take 3.6 s instead of 0.17.
     pass([&](const SerialRectArray::roiData& e, double whole) {
       return whole <= std::max(area(e.rect), area(rect_)) && isReadBySameTile(e);
     });
@@ -77,7 +78,7 @@ class Merger {
   }
 
  private:
-  // Takes in every entry that may merge, beginning again after each, since the request has grown.
+  // Merges every entry that may be merged, and begins again after each, since the request has grown.
   template <class May>
   void pass(May may) {
     for (int32_t i = 0; i < rois_.count();) {
@@ -104,15 +105,16 @@ class Merger {
       return other.sameTile(parents_.front());
     });
   }
-  // Who reads a picture and what it makes of it, as a sharpening does, asks for pieces of that, and for pieces of these
-  // to make the other in. One memory then holds both, and nothing is computed twice.
+  // Whether one request lies within the other and has at least a quarter of its area. A sharpening, for example, reads
+  // pieces of an image and of its blur, and the blur reads larger pieces of the same image. With one intermediate for
+  // both, nothing is computed twice.
   bool isPieceOf(const SerialRectArray::roiData& entry, double whole) const {
     constexpr double kFewPieces = 4;
     const double smaller = std::min(area(entry.rect), area(rect_));
     return smaller < kWorthMerging * area(LXRectIntersection(entry.rect, rect_)) &&
            whole < kWorthMerging * kFewPieces * smaller;
   }
-  // Whether those who asked for less have memory for the whole.
+  // Whether the parents of both requests have memory for the union.
   bool fits(const SerialRectArray::roiData& entry, double whole) const {
     if (!bytesLimit_) return true;
     const double more = whole - std::min(area(entry.rect), area(rect_));
@@ -139,7 +141,7 @@ class Merger {
 
 void Node::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {
   if (!LXRectIsEmpty(rect)) {
-    const TextureDescriptor* source = texture_bindable();  // a source claims no format for what comes out
+    const TextureDescriptor* source = texture_bindable();  // sources don't tell their format by `output_format`
     const PixelFormat stored = source ? source->format : output_format();
     Merger(rois_, bytesLimit, maxSize, format_bytes_per_pixel(stored), rect, parent).run();
     return;
@@ -161,7 +163,7 @@ LXRect Node::find_matching_roi(const LXRect& rect) const {
   return best ? best->rect : LXRectNull;
 }
 
-// Outwards to whole blocks of the child's.
+// Rounds out to whole blocks of the child, see `roiAlignment`.
 static LXRect aligned(const LXRect& rect, const ISize& block) {
   if (!block.width || !block.height || LXRectIsNull(rect) || LXRectIsInfinite(rect)) return rect;
   const LXRect r = LXRectFromIRect(IRectFromLXRect(rect));

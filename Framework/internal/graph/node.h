@@ -20,7 +20,7 @@ class NodeToNodeMap;
 class TextureManager;
 class XXHashHelper;
 
-// How the words of a node are written: on one line, or spread for a drawing, in which inputs have numbers.
+// How a node is printed: on one line, or on several for a drawn graph, where inputs have numbers.
 struct NodeText {
   bool compact = true;
   const std::map<const GraphObject*, int64_t>* numbers = nullptr;
@@ -40,80 +40,87 @@ class Node : public GraphObject {
   Type type() const override { return Type::Node; }
   NodeIndex index() const { return index_; }
 
-  // Structure.
   Node* child(int32_t i) const override = 0;
-  virtual void set_child(Ref<Node>, int32_t i) = 0;  // nothing when there is no child i
+  virtual void set_child(Ref<Node>, int32_t i) = 0;  // does nothing if there is no child i
   virtual bool child_type_is_image(int32_t i) const = 0;
-  // Read by several parents. Nothing may be pushed below such a node, since the others would see it.
+  // Whether several parents read the node. None of them may then move an operation below it, because the others would
+  // see that.
   virtual bool isMultiUse() const { return multiUse_; }
   virtual void setMultiUse() { multiUse_ = true; }
 
-  // Where it has pixels. An edge clamped to infinity counts in `extent` only.
+  // The area that has pixels. With clamp-to-edge `extent` is infinite, and `extent_unclamped` is the area without the
+  // repeated pixels.
   virtual LXRect extent() const { return LXRectNull; }
   virtual LXRect extent_unclamped() const { return LXRectNull; }
 
-  // The part in which the node may be computed between its pixels too, and gives what lies between them: without an
-  // edge that only whole pixels hide, as between the pieces of a picture, and without colours that must not be mixed.
+  // The area in which a node that resamples may evaluate this one at fractional positions. Elsewhere the pixels must be
+  // stored first and then interpolated. That is so for nonlinear operations, which must come before interpolation, and
+  // at edges that only whole pixels hide, such as those between the pieces of an image.
   virtual LXRect seamless() const { return LXRectInfinite; }
-  // Whether clear pixels have no colour either, so that multiplying by alpha changes none.
+  // Whether transparent pixels have no colour, so that premultiplying changes none of them.
   virtual bool clear_is_colorless() const { return true; }
-  // Whether it may be read between its last pixels and clear ones beyond them, as a source whose texture ends so.
-  virtual bool ends_in_clear() const { return false; }
-  // Whether the colours are those of a source that wait to be multiplied by alpha.
+  // Whether interpolation may mix the outermost pixels with transparent ones beyond them, as in a source whose texture
+  // has a transparent border.
+  virtual bool has_transparent_border() const { return false; }
+  // Whether the colours come from a source with unpremultiplied alpha, and are still to be multiplied by it.
   virtual bool is_straight() const { return false; }
 
-  // What it does with them.
+  // What the operation does.
   virtual bool is_identity() const { return false; }
   virtual bool is_warp() const { return false; }
   virtual bool is_rgb_invariant(int32_t channels) const { return is_identity() || is_warp(); }
   virtual bool is_color_general() const { return false; }
   virtual int32_t code_complexity() const { return 1; }
-  // Each pixel that comes out is made of exactly one pixel of that child.
+  // Whether each output pixel is computed from exactly one pixel of that child.
   virtual bool keeps_pixels(int32_t child) const { return false; }
-  // The way from each to that one; none also where some of the child's are repeated.
-  virtual std::optional<Affine> way_to_pixel(int32_t child) const {
+  // Maps an output pixel to the child's pixel from which it is computed. Empty if there is none, or if one pixel is
+  // copied to several positions, as by a clamp.
+  virtual std::optional<Affine> pixel_mapping(int32_t child) const {
     return keeps_pixels(child) ? std::optional(Affine()) : std::nullopt;
   }
-  // Each value that comes out is one of its only child's, perhaps from elsewhere, or it is 0 or 1.
+  // Whether the node only copies values of its single child, perhaps from another position, or sets them to 0 or 1.
   virtual bool keeps_values() const { return is_identity(); }
 
-  // What comes out.
+  // What is known of the output.
   virtual bool may_be_extended_range() const = 0;
   virtual bool alpha_one() const { return false; }
   virtual bool output_is_rg() const { return false; }
   virtual bool output_is_r() const { return false; }
   virtual bool output_is_luma() const { return false; }
-  virtual int32_t output_depth() const { return 0; }  // 1 needs more than 8 bits, -1 does not, 0 no claim
+  virtual int32_t output_depth() const { return 0; }  // 1: needs more than 8 bits, -1: doesn't, 0: not known
   virtual PixelFormat output_format() const { return kVLFormatNil; }
-  // The working format, or one that keeps all digits where values are only copied that have more.
+  // The working format, or a more precise one if the node only copies values of a source that has more bits.
   PixelFormat format_without_loss(PixelFormat working) const;
 
-  // Of leaves.
-  // Whose values these are, up to sums of channels and a division by alpha. Under a curve they must not be mixed.
+  // The source whose values the node still has, apart from linear combinations of channels and unpremultiplying. If a
+  // transfer curve follows, such values must not be interpolated before it.
   virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
-  virtual TextureDescriptor* texture_bindable() { return nullptr; }  // how it is bound, when it can be a texture
+  // How a source is bound as a texture; null for other nodes.
+  virtual TextureDescriptor* texture_bindable() { return nullptr; }
 
-  // What the node borrowed for one render, such as a client's blocks. Cached graphs get it back from their images.
+  // Releases what the node holds during a render only, such as an application's callbacks. The nodes of cached graphs
+  // get it back from their images.
   virtual void release_resources() {}
 
-  // Identity. The digest covers the node and all below it; the render driver sets it. Leaves without a content of known
-  // identity feed the frame number instead.
+  // The digest covers the node and all below it; the render driver sets it. Sources without a content digest add the
+  // frame number to it.
   virtual void add_args_to_hash(XXHashHelper&, uint64_t frame) const = 0;
-  virtual void add_to_kernel_hash(XXHashHelper&) const;  // what decides the program's code
+  virtual void add_to_kernel_hash(XXHashHelper&) const;  // all that the program's code depends on
   virtual NodeContentDigest digest() const { return digest_; }
   void set_digest(NodeContentDigest d) { digest_ = d; }
 
-  // Programs are made of operations. Sources are read as they are, and what only marks a place stands for itself.
+  // Whether the node computes something, so that a program can begin with it. Sources are read directly, and markers
+  // such as NoopNode compute nothing.
   virtual bool has_program() const { return true; }
-  // Nodes that have no kernel form answer none.
+  // Returns a kernel node that does the same; null if there is none.
   virtual Ref<Node> convert_to_kernel_node(Context&) { return nullptr; }
   virtual Ref<Node> program_graph(Context&, NodeToNodeMap&, bool output);
 
-  // Regions. A request is merged with earlier ones where one larger rectangle costs little more.
+  // A request for a region is merged with earlier ones where one larger rectangle costs little more.
   virtual void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&);
-  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest that holds it
+  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest request that contains the rectangle
   virtual ISize roiAlignment() const { return {}; }
   virtual LXRectArray regions_of_child(const LXRect&, int32_t i) const;
   LXRect region_of_child(const LXRect&, int32_t i) const;
@@ -127,7 +134,7 @@ class Node : public GraphObject {
 
   static UseCountMap BuildMapToUseCount(const Node* root);
 
-  // As a tree, one line for each node. A node met again is only numbered.
+  // Prints the graph as a tree, one line for each node. A node that occurs again is only numbered.
   void print(FILE*, int) const override;
   static void print_graph(const Node* root, FILE*, const StatsMap& = {});
   virtual std::string short_name() const;
@@ -147,7 +154,7 @@ class Node : public GraphObject {
   const NodeIndex index_;
 };
 
-// One child, which is always there: what shows nothing has an empty fill.
+// A node with one child, which is never null: an empty FillNode stands for no pixels.
 class NodeWithChild : public Node {
  public:
   int32_t child_count() const override { return 1; }
@@ -171,7 +178,8 @@ class NodeWithChild : public Node {
 
  protected:
   explicit NodeWithChild(Ref<Node> child) : child_(std::move(child)) {}
-  // A child's claim to need more than 8 bits holds; its claim to do with 8 does not, after colours were computed.
+  // The `output_depth` of a node that computes colours. If its child needs more than 8 bits, so does the node; if 8 are
+  // enough for the child, that says nothing.
   int32_t deep_if_child_is() const { return std::max(child_->output_depth(), 0); }
 
   Ref<Node> child_;
@@ -194,7 +202,7 @@ class NodeWithChildren : public Node {
   std::vector<Ref<Node>> children_;
 };
 
-// The way from one node down to another: the index of a child for each step.
+// The path from one node down to another: the index of a child for each step.
 using NodePath = std::u32string;
 using NodePathView = std::u32string_view;
 

@@ -1,5 +1,5 @@
-// The rectangles that the parents of a render node have asked of it during one render, with the requests that each
-// serves. A rectangle that is too large is split into tiles, which are counted here and computed when needed.
+// The regions that the parents of a render node request during one render, each with its requests. A region that is too
+// large is split into tiles, which are counted here and computed when needed.
 #pragma once
 #include <functional>
 #include <set>
@@ -16,7 +16,7 @@ class SerialRectArray {
     std::vector<parentROI> parents;
     std::vector<parentROI> retired;  // requests that were served
     int32_t tiles = 1;               // a power of two
-    uint64_t load = 0;               // bytes, of the subgraph that makes it
+    uint64_t load = 0;               // bytes that the nodes below need to compute it
     std::vector<uint64_t> childLoads;
   };
 
@@ -29,23 +29,26 @@ class SerialRectArray {
   void append(const LXRect&, std::vector<parentROI> parents);
   void replace(const LXRect&, std::vector<parentROI> parents, int32_t i);  // keeps the entry's other fields
   void remove(int32_t i) { entries_.erase(entries_.begin() + i); }
-  void join();  // all but empty ones, into one with their links
+  void join();  // merges all entries but empty ones into one
   void clear() { entries_.clear(); }
   LXRect unionRect() const;
 
-  // Moves one link that is equal in all five members to the retired ones; and back.
+  // removeTile() marks a request as served, restore() takes that back. The request is found by its tile, child and
+  // region.
   void removeTile(int32_t i, const parentROI&);
   void restore(int32_t i, const parentROI&);
 
-  // The entries with a link from the same tile and child, whatever its region; the block gets each such link.
   using LinkVisit = std::function<void(const parentROI& link, int32_t entry)>;
+  // Finds all requests that the given one's tile makes of the same child, for any region. Returns their entries, and
+  // passes each request to the block.
   std::set<int32_t> findParentROI(const parentROI&, const LinkVisit& = nullptr) const;
   std::set<int32_t> findRetiredParentROI(const parentROI&, const LinkVisit& = nullptr) const;
 
-  // Loads go up the links: once all children of an entry's node have reported, the entry passes the largest on.
+  // Passes memory loads up to the parents: once all children of an entry's node have reported theirs, the entry passes
+  // the largest on.
   void updateParents(int32_t i, uint64_t load) const;
   void updateSubGraphLoad(int32_t i, uint64_t load, int32_t childCount);
-  uint32_t maxParentDistance() const;  // of any link, served ones too
+  uint32_t maxParentDistance() const;  // the largest `distance` of all requests, served ones too
 
   // Appends the n tiles of a rectangle: halves of the longer side, in multiples of 4.
   static void recurseSubdivide(const LXRect&, int32_t n, LXRectArray& out);

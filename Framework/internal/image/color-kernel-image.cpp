@@ -19,7 +19,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
     fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
     if (LXRectIsInfinite(picture_)) picture_ = child(i)->picture();
   }
-  if (leastAlpha_ >= 1) unfaded_ = LXRectInfinite;
+  if (leastAlpha_ >= 1) opaqueArea_ = LXRectInfinite;
   make_digests();
 }
 
@@ -29,14 +29,14 @@ Image::LeastAlpha ColorKernelImage::least_alpha_by(const LXRect& r) const {
 }
 
 bool ColorKernelImage::shows_background_alone(const LXRect& r) const {
-  // Others than built-in kernels may be refused.
+  // The context may refuse an application's kernel, so that can't be skipped.
   const int32_t over = image_over_background(*kernel_);
   if (over < 0 || child_count() != kernel_->num_image_arguments() || !kernel_->is_builtin() || roi_ ||
       format_ != kVLFormatNil)
     return false;
   const LXRect layer = child(over)->extent(), background = child(1)->extent();
   if (LXRectIsEmpty(layer) || LXRectIsEmpty(LXRectIntersection(background, r))) return false;
-  const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // where an edge of it may still be asked for
+  const LXRect nearby = LXRectInset(pixels_around(layer), -1, -1);  // interpolation may read a pixel beyond the edge
   return LXRectIsEmpty(LXRectIntersection(nearby, r)) && LXRectEqualToRect(region_of_child(r, 1), r);
 }
 

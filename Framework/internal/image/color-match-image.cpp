@@ -18,7 +18,7 @@
 
 namespace VL {
 
-// The picture below that was converted from the working space into this one.
+// Returns the image below that was converted from the working space to `space`, or null.
 static const Image* taken_into(const LXColorSpace* space, const Image* image) {
   while (image && !object_cast<ColorMatchImage>(image)) image = image->child(0);
   const auto* match = object_cast<ColorMatchImage>(image);
@@ -44,8 +44,8 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
   make_digests();
 }
 
-// What went into a space with room for its light comes back as bright as it was, also by way of numbers that are no
-// light, such as L*a*b*.
+// An image that was converted to a space with enough range and back is as bright as before. That also holds if the
+// values in between aren't light, such as L*a*b*.
 void ColorMatchImage::follow_light() {
   if (!source) {
     const bool hasRoom = LXColorSpaceIsHDR(destination) || LXColorSpaceUsesExtendedRange(destination);
@@ -107,8 +107,8 @@ void ColorMatchImage::print_for_graphviz(FILE* f, const NodeText& how) const {
 
 namespace {
 
-// The steps between linear sRGB and spaces that are not simple ones. Those of a profile with tables take 300 KB, and
-// photos of many people have many profiles, so there is a limit.
+// Caches the conversions between linear sRGB and spaces that are more than a matrix and a gamma. Those of a profile
+// with tables take 300 KB, and photos of many people have many profiles, so there is a limit.
 class StepCache {
  public:
   static constexpr size_t kMostSpaces = 32;
@@ -140,7 +140,7 @@ bool can_convert(const LXColorSpace& space, const char* which) {
   return false;
 }
 
-// What the conversion of one image adds above a node.
+// Appends the nodes that convert one image.
 struct Matcher {
   Context& context;
   const ImageIndex image;
@@ -157,7 +157,8 @@ struct Matcher {
     return PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, allow);
   }
 
-  // Lets the texture of the source decode sRGB, when nothing between would notice.
+  // Lets the texture unit decode sRGB when it reads the source, if no node in between depends on that. Returns whether
+  // it does.
   bool decodes_in_texture(Node& node) const {
     const int32_t use = VL_INPUT_SRGB_TEXTURES();
     if (use == 0 || use == 2 || !allow) return false;
@@ -172,7 +173,7 @@ struct Matcher {
     return true;
   }
 
-  // The pixel, as a row, times the matrix. One with a single column makes grays, or takes them from the first channel.
+  // Appends a matrix for row vectors. A matrix with a single column gives all channels the same value.
   Ref<Node> matrix(Ref<Node> node, const CMatrix& m) const {
     ColorMatrix rows;
     for (uint32_t i = 0; i < 3; i++)
@@ -184,7 +185,7 @@ struct Matcher {
     return AppendConverterArray(context, std::move(node), image, steps, ConverterDirection::Normal, allow);
   }
 
-  // Colours end in the gamut where bright light is compressed to white.
+  // Tone-maps, and limits colours to the gamut of `match`.
   Ref<Node> compressed(Ref<Node> node, const ColorMatchImage& match, float brightest) const {
     const float scale = context.HLGOpticalScale();
     const Ref<LXColorSpace> linear = linear_srgb(true), end = VL_EXTENDED_PCS() ? match.gamut : linear;

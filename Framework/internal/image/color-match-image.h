@@ -9,23 +9,24 @@ namespace VL {
 class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::ColorMatchImage> {
  public:
   static constexpr Type kType = Type::ColorMatchImage;
-  // From the working space.
+  // Converts from the working space.
   static Ref<ColorMatchImage> toSpace(Ref<Image> child, Ref<LXColorSpace> output);
-  // Into the working space. Bright light of an HDR source can be compressed, to white or up to a headroom above 1.
+  // Convert into the working space. HDR sources can be tone-mapped: to white, or to a headroom above 1.
   static Ref<ColorMatchImage> fromSpace(Ref<Image> child, Ref<LXColorSpace> source, bool toneMapToSDR = false);
   static Ref<ColorMatchImage> fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> source, float headroom);
-  // The same, compressed to white for an output without such light, whose wide colours stay.
+  // Tone-maps to white for an SDR output, and keeps all colours within that output's gamut.
   static Ref<ColorMatchImage> fromSpaceForOutput(Ref<Image> child, Ref<LXColorSpace> source,
                                                  const LXColorSpace& output);
   static Ref<Image> append_and_unref(Ref<Image> image, Ref<LXColorSpace> source, bool toneMapToSDR) {
     return fromSpace(std::move(image), std::move(source), toneMapToSDR);
   }
 
-  const Ref<LXColorSpace> source, destination;  // none stands for the working space
+  const Ref<LXColorSpace> source, destination;  // null: the working space
   const bool toneMap;
-  const float targetHeadroom;     // 0 when none was asked for
-  const Ref<LXColorSpace> gamut;  // a linear space, in which what is compressed to white ends
-  // What was taken into a space without bounds, from which this brings it back: it is as bright as before.
+  const float targetHeadroom;     // 0: none
+  const Ref<LXColorSpace> gamut;  // the linear space to whose gamut tone-mapped colours are limited
+  // If this undoes a conversion to an extended-range space: the image before that conversion, which is as bright as
+  // this one. Otherwise null.
   const Image* origin() const { return origin_; }
   bool fromWorkingSpace() const { return !source; }
   bool toWorkingSpace() const { return !destination; }
@@ -45,10 +46,10 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   void follow_light();
 
   const Image* origin_ = nullptr;
-  float brightest_ = 0;  // what is compressed, in multiples of white
+  float brightest_ = 0;  // the peak that tone mapping starts from; 1 is white
 };
 
-// Says which space its child is in, and converts nothing.
+// Declares the colour space of its child, and converts nothing.
 class TagColorSpaceImage final : public ImageWithChild, InstanceCounted<Type::TagColorSpaceImage> {
  public:
   static constexpr Type kType = Type::TagColorSpaceImage;

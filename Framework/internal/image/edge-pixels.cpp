@@ -2,7 +2,7 @@
 
 namespace VL {
 
-LXRect unfaded_by(const Image& picture, const LXRect& drawn) {
+LXRect opaque_area_over(const Image& picture, const LXRect& drawn) {
   const LXRect all = pixels_around(picture.extent()), whole = picture.whole_pixels();
   if (LXRectIsInfinite(drawn) || LXRectIsInfinite(all) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all))
     return LXRectInfinite;

@@ -1,5 +1,5 @@
-// The pixels in which an image ends.
-// Without this, a resized photo with a logo has a see-through rim after clamp, blur and crop.
+// Finds partly covered pixels at the edges of images.
+// Without this, a resized photo with a logo has a translucent rim after clamp, blur and crop.
 #pragma once
 #include "image/image.h"
 
@@ -7,6 +7,6 @@ namespace VL {
 
 // For a step that draws this rectangle pixel by pixel: the part of it without the outermost pixels that are partly
 // transparent because the given image ends in them. Infinite if there are none.
-LXRect unfaded_by(const Image&, const LXRect& drawn);
+LXRect opaque_area_over(const Image&, const LXRect& drawn);
 
 }  // namespace VL

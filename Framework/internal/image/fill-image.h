@@ -20,7 +20,7 @@ class FillImage final : public Image, InstanceCounted<Type::FillImage> {
   int32_t child_count() const override { return 0; }
   Image* child(int32_t) const override { return nullptr; }
   LXRect extent() const override { return color_ ? LXRectInfinite : LXRectNull; }
-  LXRect extent_unclamped() const override { return {0, 0, 1, 1}; }  // as one pixel with its edges clamped
+  LXRect extent_unclamped() const override { return {0, 0, 1, 1}; }  // like a pixel with clamp-to-edge
   bool alpha_one() const override { return color_ && color_->a == 1; }
   LXColorSpace* colorspace() const override { return nullptr; }
   void add_args_to_hash(XXHashHelper&) const override;

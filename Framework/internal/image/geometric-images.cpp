@@ -20,25 +20,24 @@
 
 namespace VL {
 
-// The image as a transform that mixes pixels, or null. One that follows mixes them in its place.
-const AffineImage* AffineImage::mixing(const Image& image) {
+// Returns the image as a transform that resamples, or null. A transform above it takes over its resampling.
+const AffineImage* AffineImage::as_resampling(const Image& image) {
   const Image* i = &image;
   while (i->type() == Type::SetPropsImage || i->type() == Type::TagColorSpaceImage) i = i->child(0);
   const auto* affine = object_cast<AffineImage>(i);
-  return affine && affine->mixes_ ? affine : nullptr;
+  return affine && affine->resamples_ ? affine : nullptr;
 }
 
-// Where whole pixels end up on whole ones but for some noise, such as that of a quarter turn's cosine, they do so
-// exactly.
+// Rounds a transform that maps pixels to pixels except for numeric noise, such as that of a quarter turn's cosine.
 static Affine without_noise(const Affine& m, double noise) {
-  const auto whole = [](double v) { return std::round(v) + 0.0; };  // none is a negative 0
+  const auto whole = [](double v) { return std::round(v) + 0.0; };  // turns -0 into 0
   const Affine exact(whole(m.a), whole(m.b), whole(m.c), whole(m.d), whole(m.tx), whole(m.ty));
   const bool keepsPixels =
       exact.isOrientationWithIntegralTranslation() && std::fabs(exact.a * exact.d - exact.b * exact.c) == 1;
   return keepsPixels && (m * exact.inverse()).isNearIdentity(noise) ? exact : m;
 }
 
-// Nobody reads between pixels that are only moved.
+// The edge for resampling. If the transform only moves whole pixels, nothing is interpolated, and the extent will do.
 static LXRect edge_for(const Image& image, bool isMoved) {
   return isMoved && image.fades_at_edge() ? image.extent() : image.edge();
 }
@@ -46,20 +45,20 @@ static LXRect edge_for(const Image& image, bool isMoved) {
 AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
     : ImageWithChild(std::move(child)),
       transform_(without_noise(m, 1e-6)),
-      mixes_(!keeps_pixels() || mixing(*child_)),
-      childEdge_(edge_for(*child_, keeps_pixels() || mixing(*child_))),
+      resamples_(!keeps_pixels() || as_resampling(*child_)),
+      childEdge_(edge_for(*child_, keeps_pixels() || as_resampling(*child_))),
       extent_(transform_.applyToRect(childEdge_)),
       quality_(quality) {
   sourcePassthrough_ &= keeps_pixels();
-  unfaded_ = transform_.applyToRect(unfaded_);
+  opaqueArea_ = transform_.applyToRect(opaqueArea_);
   picture_ = transform_.applyToRect(picture_);
   fadesAtEdge_ |= !keeps_pixels();
   slantsAtEdge_ |= !transform_.isAxisAligned();
   make_digests();
 }
 
-// With the neighbours of those pixels that it mixes. Reductions begin by halves, whose pixels are up to 0.87 of the
-// result's: one on each side is read, and all of those in which the region ends.
+// Includes the neighbours that interpolation reads. Downscaling first halves the image, and then interpolates pixels
+// that are up to 0.87 output pixels wide. It reads up to 1.5 of those on each side.
 LXRect AffineImage::roi_of_child(const LXRect& r, int32_t) const {
   const Affine &m = transform_, back = m.inverse();
   if (m.isOrientationWithIntegralTranslation()) return back.applyToRect(r);
@@ -106,8 +105,8 @@ bool AffineImage::is_high_quality(const Context& context) const {
   return quality_ == Quality::High || (quality_ == Quality::Context && context.downsampleQuality());
 }
 
-// Where the whole source would have been, if the node is that of a smaller one.
-static Ref<Node> placed(Ref<Node> node, const Image& image) {
+// If the source was decoded at a reduced size, scales the node back to the source's coordinates.
+static Ref<Node> at_full_size(Ref<Node> node, const Image& image) {
   const RasterImage* source = source_of_colors(image);
   const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
   if (!small || !small->halvings()) return node;
@@ -116,19 +115,20 @@ static Ref<Node> placed(Ref<Node> node, const Image& image) {
   return make<AffineNode>(std::move(node), Affine(side, 0, 0, side, origin, origin));
 }
 
-// Transforms that follow one another mix the pixels of the picture below them once.
+// Consecutive transforms are multiplied, so that pixels are resampled only once.
 Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t useCount) const {
-  const AffineImage* below = keeps_pixels() || quality_ == Quality::Pixels ? nullptr : mixing(*child_);
+  const AffineImage* below = keeps_pixels() || quality_ == Quality::Pixels ? nullptr : as_resampling(*child_);
   if (!below) return ImageWithChild::render_graph_core(context, nodes, regions, useCount);
   Affine joined = transform_;
   const Image* picture = child_.get();
-  for (; below; below = mixing(*picture)) {
+  for (; below; below = as_resampling(*picture)) {
     joined = below->transform_ * joined;
     picture = below->child_.get();
   }
   Ref<Node> node = nodes.node_of(*picture);
-  if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();  // the transform below reads it for others
+  // Other images read the node through the transform below.
+  if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();
   return transformed(std::move(node), *picture, without_noise(joined, 1e-5), context, regions);
 }
 
@@ -139,7 +139,7 @@ Ref<Node> AffineImage::append_node(Ref<Node> child, Context& context, const Regi
 Ref<Node> AffineImage::transformed(Ref<Node> node, const Image& image, const Affine& m, Context& context,
                                    const RegionMap& regions) const {
   if (node->type() == Type::FillNode) return node;
-  node = placed(std::move(node), image);
+  node = at_full_size(std::move(node), image);
   if (quality_ == Quality::Pixels) return AffineNode::append_to_tree(std::move(node), m);
   const LXRect asked = union_roi(regions);
   return AffineNode::resample(std::move(node), m,
@@ -155,8 +155,8 @@ CropImage::CropImage(Ref<Image> child, const LXRect& rect) : SameColorsImage(std
   picture_ = LXRectInfinite;
 }
 
-// One that ends between pixels fades at its edge. What drew as much of its own edge pixels as they show must not fade
-// there again, so sides that aren't cut lie beyond those.
+// A crop that ends between pixels gives its outermost pixels partial coverage. If the child has already drawn its edge
+// in this way, that must not fade twice: sides that cut nothing off are moved out to whole pixels.
 LXRect CropImage::extent() const {
   const LXRect whole = ImageWithChild::extent();
   if (child_->fades_at_edge() || LXRectIntegral(value_) == value_) return LXRectIntersection(whole, value_);
@@ -176,10 +176,10 @@ void CropImage::print_for_graph_core(FILE* f) const {
 Ref<Node> CropImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t useCount) const {
   const LXRect asked = union_roi(regions);
   if (LXRectIsEmpty(asked)) return make<FillNode>();
-  // One that cuts nothing that is asked for isn't needed. An edge between pixels also says where the picture may be
-  // computed between them, which the region must not decide.
+  // A crop on whole pixels isn't needed if it contains the region of interest. One between pixels stays, because it
+  // also decides where its input may be resampled without an intermediate, and that must not depend on the region.
   const bool keepsPixels = LXRectIntegral(value_) == value_;
-  // A crop within a clamped rectangle needs none of the pixels that repeat.
+  // A crop within the clamped rectangle shows none of the repeated pixels, so it can skip the clamp.
   if (const auto* clamp = object_cast<ClampNode>(child.get());
       clamp && keepsPixels && LXRectContainsRect(clamp->rect(), value_))
     child = adopt_child(*clamp);
@@ -192,7 +192,7 @@ ClampImage::ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& pictu
     : SameColorsImage(std::move(child), rect, true) {
   picture_ = picture;
   fadesAtEdge_ = slantsAtEdge_ = false;
-  unfaded_ = LXRectInfinite;
+  opaqueArea_ = LXRectInfinite;
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {
@@ -200,8 +200,8 @@ void ClampImage::print_for_graph_core(FILE* f) const {
   fprintf(f, value_);
 }
 
-// The rectangle with sides that end less than a pixel beyond the last whole ones of the picture moved there: pixels
-// that are only partly the picture's would fade all that repeats them.
+// The clamp rectangle without the partly covered pixels at the image's edge: repeated, they would make all surroundings
+// translucent. Only sides less than a pixel beyond the fully covered ones are moved.
 static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect picture = image.extent();
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
@@ -222,10 +222,10 @@ LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {
   return ClampNode::adjust_roi_for_clamp_rect(r, repeating(value_, *child_));
 }
 
-// Of a source that was read smaller, the outermost pixels are its edge's alone. Transforms that follow are one with
-// that which makes it as large as it was.
+// Clamps a source that was decoded at a reduced size before it is scaled back, since its outermost pixels belong to the
+// source's edge alone. Transforms above can then be merged with that scaling. Null for other nodes.
 static Ref<Node> clamped_smaller(const Ref<Node>& node, const Image& image) {
-  const Ref<Node> whole = placed(node, image);
+  const Ref<Node> whole = at_full_size(node, image);
   const auto* affine = object_cast<AffineNode>(whole.get());
   const LeafNode* source = affine ? LeafNode::below(*affine->child(0)) : nullptr;
   if (!source || !source->halvings()) return nullptr;

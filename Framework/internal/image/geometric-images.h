@@ -10,8 +10,9 @@ namespace VL {
 class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineImage> {
  public:
   static constexpr Type kType = Type::AffineImage;
-  // How it reduces: the context decides unless it is told.
-  enum class Quality : char { Context = 0, High = 'y', Low = 'n', Pixels = 'p' };  // Pixels: it only picks some
+  // How the image is downsampled. `Context` uses the context's setting; `Pixels` reads single positions without
+  // averaging.
+  enum class Quality : char { Context = 0, High = 'y', Low = 'n', Pixels = 'p' };
   AffineImage(Ref<Image> child, const Affine&, Quality = Quality::Context);
   static Ref<Image> append_and_unref(Ref<Image> image, const Affine& m, Quality q = Quality::Context) {
     return make<AffineImage>(std::move(image), m, q);
@@ -40,12 +41,12 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   }
 
  private:
-  static const AffineImage* mixing(const Image&);
+  static const AffineImage* as_resampling(const Image&);
   bool keeps_pixels() const { return transform_.isOrientationWithIntegralTranslation(); }
   Ref<Node> transformed(Ref<Node>, const Image&, const Affine&, Context&, const RegionMap&) const;
 
   const Affine transform_;
-  const bool mixes_;  // the picture's pixels, or a transform below does
+  const bool resamples_;  // whether this transform or one below it resamples
   const LXRect childEdge_, extent_;
   const Quality quality_;
 };
@@ -67,7 +68,7 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-// The edge pixels of the rectangle go on for ever.
+// Clamp-to-edge: repeats the edge pixels of the rectangle to infinity.
 class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
  public:
   ClampImage(Ref<Image> child, const LXRect& rect) : ClampImage(std::move(child), rect, rect) {}
@@ -89,7 +90,7 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
   bool inside() const { return LXRectContainsRect(ImageWithChild::extent(), value_); }
 };
 
-// Colours into the range that a premultiplied pixel allows.
+// Clamps colours to the range of premultiplied pixels, 0 to alpha.
 class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::ClampToAlphaImage> {
  public:
   static constexpr Type kType = Type::ClampToAlphaImage;

@@ -1,4 +1,4 @@
-// Which rectangles a render asks of each image of a recipe, and how many readers each has.
+// Computes the region of interest of each image in a recipe, and how many readers each image has.
 #include "graph/nodes/between-pixels.h"
 #include "graph/nodes/clamp-node.h"
 #include "image/image.h"
@@ -7,8 +7,8 @@
 
 namespace VL {
 
-// Half a pixel further out an edge still shows, be it the picture's own or one within a composite.
-LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
+// Bilinear sampling reads up to half a pixel beyond the region, so an edge that lies there has an influence.
+LXRect Image::sampled_region_of_child(const LXRect& rect, int32_t i) const {
   constexpr double kHalfPixel = 0.499;
   const LXRect read = roi_of_child(rect, i);
   if (!reads_between_pixels(i)) return read;
@@ -18,7 +18,7 @@ LXRect Image::mixed_of_child(const LXRect& rect, int32_t i) const {
 LXRect Image::region_of_child(const LXRect& rect, int32_t i) const {
   const Image* c = child(i);
   if (!c || LXRectIsEmpty(rect)) return LXRectNull;
-  const LXRect r = mixed_of_child(rect, i);
+  const LXRect r = sampled_region_of_child(rect, i);
   const LXRect extent = c->extent();
   if (const LXRect clamp = c->extent_unclamped(); LXRectIsInfinite(extent) && !LXRectIsInfinite(clamp))
     return LXRectIntegral(ClampNode::adjust_roi_for_clamp_rect(r, clamp));

@@ -28,7 +28,7 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (gives == Gives::Nothing) return;
   BrightLight& all = brightLight_;
   BrightLight light = child.brightLight_;
-  // Beside the light of a film, logarithms of one are an ordinary picture.
+  // If only one of the two holds logarithms, it counts as SDR, since its values can't be compared with linear light.
   if (all.space && light.space && all.logarithmic != light.logarithmic) {
     BrightLight& logarithms = all.logarithmic ? all : light;
     logarithms = {.space = logarithms.space, .codes = logarithms.codes};
@@ -36,7 +36,7 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))
-    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // which holds the light of all others
+    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // PQ holds the range of all other spaces
   if (!all.codes) all.codes = light.codes;
   all.logarithmic |= light.logarithmic;
   all.least = std::min(all.least, light.least);
@@ -59,7 +59,7 @@ float Image::least_alpha(const LXRect& r) const {
   return least;
 }
 
-// Content without a headroom of its own has that of its space's transfer function.
+// HDR content without a headroom of its own gets that of HLG.
 float Image::headroom_in(const LXColorSpace* space, float headroom) {
   constexpr float kUsual = kLXHLGPeak / kLXFilmWhite;
   return headroom <= 1 && ColorSpace_is_HDR(space) ? kUsual : headroom;
@@ -77,7 +77,7 @@ LXColorSpace* Image::baseColorspace() const {
   for (const Image* image = this; image; image = image->child(0)) {
     const auto* match = object_cast<ColorMatchImage>(image);
     while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
-    // What has been tone-mapped is no longer of its source's range, nor was it ever in the space that it reports.
+    // After tone mapping, neither the source's HDR range nor the space that the image reports applies.
     if (match && match->toneMap) return nullptr;
     LXColorSpace* space = image->colorspace();
     const bool isChilds = image->child(0) && image->child(0)->colorspace() == space;
@@ -95,7 +95,7 @@ bool Image::outshines(const LXColorSpace* output) const {
 void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }
 void Image::set_base_obj(Ref<BWObject> o) { baseObj_ = std::move(o); }
 
-// One for all images, of which few are ever asked.
+// One lock for all images, as few of them have user info.
 static std::mutex& user_info_lock() {
   static constinit std::mutex lock;
   return lock;
@@ -106,7 +106,7 @@ Ref<BWObject> Image::user_info() const {
 }
 void Image::set_user_info(Ref<BWObject> o) {
   const std::lock_guard guard(user_info_lock());
-  std::swap(userInfo_, o);  // the old one goes with the argument, after the lock
+  std::swap(userInfo_, o);  // the old object is released with the argument, after the lock
 }
 
 bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }
@@ -127,7 +127,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
   slantsAtEdge_ = child_->slants_at_edge();
-  unfaded_ = child_->unfaded();
+  opaqueArea_ = child_->opaque_area();
   picture_ = child_->picture();
 }
 

@@ -1,4 +1,4 @@
-// Images of kernels as the pictures of recipes and the log tell of them.
+// Prints kernel images for the log and for drawn graphs.
 #include "core/print.h"
 #include "image/image-to-node-map.h"
 #include "image/kernel-images.h"

@@ -20,7 +20,8 @@
 
 namespace VL {
 
-// Others than built-in ones are compiled when they are rendered, not before.
+// Whether the kernel can run on the CPU. An application's kernel is judged by its signature, because it is compiled
+// only when it is rendered.
 static bool runs_on_processor(const Kernel& kernel) {
   return kernel.quarn_kernel() ? fits_processor(kernel) : kernel.software().function != nullptr;
 }
@@ -56,10 +57,10 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
   be_described_like(child(0));
-  unfaded_ = unfaded_by_children();
+  opaqueArea_ = opaque_area_over_children();
 }
 
-// Of the codes of a bright space 1 is the brightest, and not white.
+// In values encoded for an HDR space 1 is the peak, not white, so a headroom says nothing about them.
 void KernelImage::end_colors_at(float headroom) {
   if (headroom >= 1 && !ColorSpace_is_HDR(brightLight_.codes)) brightLight_ = brightLight_.up_to(headroom_ = headroom);
 }
@@ -101,7 +102,7 @@ void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(format_);
 }
 
-// Two kernels of one text may promise different things.
+// Kernels with the same source text may have different attributes.
 void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
   const Kernel& k = *kernel_;
   for (const bool promise : {k.preserves_alpha(), k.preserves_range(), k.can_reduce_output_channels()})
@@ -112,7 +113,7 @@ void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
   if (image->alpha_one()) return image;
-  const LXRect extent = pixels_around(image->extent());  // whose alpha tells already where the picture ends
+  const LXRect extent = pixels_around(image->extent());  // alpha already has the coverage of the edge pixels
   return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
                                 [](int32_t, const LXRect& r) { return r; });
 }
@@ -177,7 +178,8 @@ void GeneralKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(groups_);
 }
 
-// What is made of a picture before a sampler reads it is stored.
+// A sampler reads a computed input from an intermediate. If its source is sampled without interpolation, so is the
+// intermediate.
 static Ref<Node> read_as_its_source(Ref<Node> node) {
   const auto nearest = is_image_type(node->type()) ? std::nullopt : placement_of_nearest(node.get());
   return nearest ? sampled_nearest(std::move(node), *nearest) : node;
@@ -212,7 +214,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  unfaded_ = unfaded_by(*child_, drawn_);
+  opaqueArea_ = opaque_area_over(*child_, drawn_);
   picture_ = LXRectInfinite;
   slantsAtEdge_ = false;
   make_digests();
@@ -226,10 +228,11 @@ void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(drawn_);
 }
 
-// Nobody knows how large a pixel becomes: the edge fades over one of the picture's own, or ends as sharply as they do.
+// Prepares a node for being read by a warp. How much the warp enlarges pixels isn't known. So the edge fades over one
+// pixel of the input, or is sharp if the input is sampled without interpolation.
 static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
-  if (child->type() == Type::FillNode || child->ends_in_clear()) return child;
-  child = within_edge(as_if_alone(std::move(child)), edge);
+  if (child->type() == Type::FillNode || child->has_transparent_border()) return child;
+  child = within_edge(as_if_unshared(std::move(child)), edge);
   if (LXRectIsInfinite(edge)) return child;
   const bool sharp = placement_of_nearest(child.get()).has_value();
   return make<CropNode>(std::move(child), edge, sharp ? kSharp : PixelSpread());

@@ -8,9 +8,9 @@
 
 namespace VL {
 
-// What the maker of an image knows of the pixels that a kernel will compute.
+// What the creator of a kernel image knows of its pixels.
 struct KnownPixels {
-  PixelFormat format = kVLFormatNil;  // that they are to have; nil for that of the render
+  PixelFormat format = kVLFormatNil;  // the format that the pixels must have; nil: that of the render
   bool alphaOne = false;
   float headroom = 0;    // 0 when unknown
   float leastAlpha = 0;  // anywhere within the extent
@@ -39,7 +39,7 @@ class KernelImage : public Image {
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels&);
-  void end_colors_at(float headroom);  // that is known to be theirs; less than 1 for none
+  void end_colors_at(float headroom);  // limits the known brightness; ignored if the headroom is less than 1
   void make_digests();                 // for the end of a constructor
   KernelArgumentType argument_type_of(int32_t input) const {
     return kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(input)]));
@@ -51,7 +51,7 @@ class KernelImage : public Image {
   const Ref<const Kernel> kernel_;
   const ObjectArray arguments_;
   const std::vector<size_t> inputs_;  // arguments that are images
-  const LXRect drawn_;                // where the kernel runs
+  const LXRect drawn_;                // the kernel's extent
   const RoiCallback roi_;
   const bool alphaOne_;
   const PixelFormat format_;
@@ -59,14 +59,14 @@ class KernelImage : public Image {
 
  private:
   bool reads_pixel_by_pixel(int32_t i) const;
-  LXRect unfaded_by_children() const;
+  LXRect opaque_area_over_children() const;
 };
 
-// What a kernel has computed, as others may read it: also the pixels around, which go on for ever. One or two channels
-// leave the others as the format has them, opaque everywhere, and a client's kernel may well blur or move pixels beyond
-// its extent, or make something of nothing there. So these end with it, unless nobody asks for more.
+// Makes a kernel's node conform to its declared format and extent. Formats of one or two channels are opaque
+// everywhere, and an application's kernel may return visible pixels outside its extent. Such nodes are cropped, unless
+// only pixels within the extent are requested.
 Ref<Node> as_promised(Ref<Node>, const Kernel&, PixelFormat, const LXRect& extent, const LXRect& asked);
-// True when the kernel exists for GPU contexts only and this is another, which then refuses the picture.
+// Whether the kernel runs only in GPU contexts and this is another one, which then refuses the render.
 bool kernel_needs_other_context(const Kernel&, Context&);
 void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);
 
@@ -78,7 +78,7 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   Type type() const override { return kType; }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   bool alpha_one() const override { return isOpaque_; }
-  // Whether it is a layer on a background of which a rectangle shows the same pixels, and nothing of the layer.
+  // Whether this composites a layer over a background, and the rectangle shows only the background, unchanged.
   bool shows_background_alone(const LXRect&) const;
   const Image* background() const { return child(1); }
 
@@ -87,7 +87,8 @@ class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKe
   LeastAlpha least_alpha_by(const LXRect&) const override;
 
  private:
-  const LXRect extentUnclamped_;  // known from the start: children may be shared on every level
+  // Stored, as children may be shared on every level: computed on demand, it would take exponential time.
+  const LXRect extentUnclamped_;
   const float leastAlpha_;
   const bool isOpaque_;
 };
@@ -111,7 +112,7 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
   const GeneralKernelNode::Groups groups_;
 };
 
-// A warp kernel reads its child where it says; its arguments are values only.
+// A warp kernel returns the position at which its child is sampled. Its arguments are values only.
 class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpKernelImage> {
  public:
   static constexpr Type kType = Type::WarpKernelImage;
@@ -144,7 +145,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   const RoiCallback roi_;
 };
 
-// The same colours, with alpha of a sum as 1.
+// Limits alpha to 1 and keeps the colours. The alpha of a sum of images can be larger.
 Ref<Image> with_full_alpha_at_most(Ref<Image>);
 
 }  // namespace VL

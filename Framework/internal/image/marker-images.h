@@ -1,4 +1,4 @@
-// Images that change no pixel, and say something to the render instead.
+// Images that change no pixels, but tell the render how to treat them.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "core/modes.h"
@@ -6,7 +6,7 @@
 
 namespace VL {
 
-// Whoever reads the image reads it in one way.
+// Sets how the image is sampled.
 class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, SampleMode> {
  public:
   SampleModeImage(Ref<Image> child, SampleMode);
@@ -26,7 +26,7 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   LeastAlpha least_alpha_by(const LXRect&) const override { return {}; }
 };
 
-// The same pixels, of which something else is known: their properties, or their light.
+// Replaces the image's properties, or what is known of its brightness. The pixels stay as they are.
 class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetPropsImage> {
  public:
   static constexpr Type kType = Type::SetPropsImage;
@@ -55,11 +55,12 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   const Ref<BWDictionary> properties_;
 };
 
-// An intermediate is made here.
+// Stores its child in an intermediate.
 class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> {
  public:
   static constexpr Type kType = Type::NoopImage;
-  // Cached: Yes, No, or Unknown for "as it comes". Whole: of the whole extent, whatever is asked for.
+  // `cached`: whether the intermediate is kept for later renders; Unknown leaves that to the cache. `whole`: stores the
+  // whole extent, whatever region is requested.
   NoopImage(Ref<Image> child, Trilean cached, bool whole);
   ~NoopImage() override;
 

@@ -18,14 +18,14 @@
 
 namespace VL {
 
-// Does its work between unpremultiplying and premultiplying.
+// Appends nodes that need unpremultiplied colours.
 template <class Append>
 static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   Ref<Node> colours = PremultiplyNode::append_to_tree(std::move(child), Alpha::Unpremultiply, allow);
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-// The least and greatest value that the matrix makes of two grays, and 0.
+// The range of the values that the matrix makes of two grays. It always includes 0.
 static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, float brightest) {
   float least = 0, most = 0;
   for (size_t i = 0; i < 3; ++i) {
@@ -40,9 +40,9 @@ static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, flo
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
   BrightLight& light = brightLight_;
-  const bool isCoded = light.is_coded();  // codes are no light
+  const bool isCoded = light.is_coded();  // encoded values aren't linear light
   if (!isCoded) std::tie(light.least, light.most) = range_of(m, light.least, light.most);
-  // Light that was dimmed before is as bright again as it was.
+  // For HDR content the range is tracked, so that brightening undoes earlier dimming.
   const float most = light.space && !isCoded ? light.most : range_of(m, 0, headroom_).second;
   headroom_ = headroom_ < 1 ? 0 : std::max(most, 1.0f);
 }
@@ -93,7 +93,7 @@ Ref<Node> PremultiplyImage::append_node(Ref<Node> child, Context&, const RegionM
   return PremultiplyNode::append_to_tree(std::move(child), value_, render_graph_allow_reorder());
 }
 
-// White stays exactly that.
+// Applies the sRGB curve. White stays exactly 1.
 static float on_curve(float v, Curve curve) {
   if (v == 1) return 1;
   switch (curve) {
@@ -124,7 +124,8 @@ Ref<Image> with_codes_for(const Ref<LXColorSpace>& space, Ref<Image> image, Curv
   const bool is_read = curve == Curve::Encode;
   if (f == kVLFormatRGB10WideGamut && is_read)
     return is_light ? make<SRGBImage>(std::move(image), Curve::Decode) : image;
-  // With alpha no format reads the codes as they are. So light is made of them before neighbours are mixed.
+  // Formats with alpha can't be read without their curve. The intermediate holds decoded pixels, so that interpolation
+  // doesn't mix encoded ones.
   if (is_read) image = make<NoopImage>(std::move(image), Trilean::Unknown, false);
   return is_light ? image : make<SRGBImage>(std::move(image), curve);
 }
@@ -143,9 +144,9 @@ bool SwizzleImage::isSimple() const { return swizzle_is_simple(value_); }
 
 void SwizzleImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SwizzlerName(value_)); }
 Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t) const {
-  // What was clear may show from here on: all over the extent, and nowhere else.
+  // The swizzle may make transparent pixels visible, everywhere within the extent and nowhere else.
   const LXRect asked = union_roi(regions), shown = LXRectIntegral(extent());
-  // Of a clamped image only the pixels that repeat are asked for.
+  // Only the requested part counts: a clamp above requests just the pixels that it repeats.
   const LXRect over = LXRectIsInfinite(shown) ? shown : LXRectIntersection(asked, extent());
   Ref<Node> node =
       SwizzleNode::append_to_tree(reaching_over(std::move(child), over), value_, render_graph_allow_reorder());

@@ -23,7 +23,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-// A power of the colours, whatever the alpha.
+// Raises unpremultiplied colours to a power.
 class GammaImage final : public ValueImage<Type::GammaImage, double> {
  public:
   GammaImage(Ref<Image> child, double gamma);
@@ -55,11 +55,12 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
 };
 
-// Formats of wide gamut are read as light and written from it, by the curve of sRGB. Where a space has a curve of its
-// own, this makes codes again of what was read, and of codes that are to be written the light that leads to them.
+// The 10-bit wide-gamut formats apply the sRGB curve themselves when they are read and written. If the image's colour
+// space has another curve, this undoes it: with `Curve::Encode` after reading, with `Curve::Decode` before writing.
+// Images in other formats are returned as they are.
 Ref<Image> with_codes_for(const Ref<LXColorSpace>&, Ref<Image>, Curve, PixelFormat);
-// Their curve is undone only after neighbours are mixed. Without alpha, this format reads the codes as they are, and
-// the space makes light of them before.
+// The format in which to read pixels of the 10-bit wide-gamut formats. Without alpha, the stored values can be read as
+// they are, so that the colour space decodes them before neighbours are interpolated.
 PixelFormat format_for_codes_of(const Ref<LXColorSpace>&, PixelFormat);
 
 class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {

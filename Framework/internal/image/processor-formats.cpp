@@ -20,7 +20,7 @@ namespace VL {
 
 namespace {
 
-// For a format that the context doesn't take: which one it may take instead, and the conversion between the two.
+// A format that the context may not support, one that it can take instead, and the conversion between them.
 struct Choice {
   PixelFormat format, instead;
   ConvertType conversion;
@@ -54,7 +54,7 @@ constexpr Choice kOutputs[] = {
     {kVLFormatRGBAf, kVLFormatRGBAh, kConvert_rgbaf_to_rgbah},
 };
 
-// The first choice that the context takes. A format without choices is left alone.
+// Converts to the first format that the context supports. Formats without an entry stay as they are.
 template <size_t N, class Takes>
 Ref<Node> converted(Ref<Node> node, PixelFormat f, const Choice (&choices)[N], Takes takes, const char* message) {
   if (f == kVLFormatNil || takes(f)) return node;
@@ -68,7 +68,7 @@ Ref<Node> converted(Ref<Node> node, PixelFormat f, const Choice (&choices)[N], T
   return node;
 }
 
-// Y'CbCr codes of the picture in the channels r, g, b.
+// Converts to Y'CbCr codes in the channels r, g, b.
 Ref<Node> append_ycc(Ref<Node> node, PixelFormat f) {
   node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
   node = ClampToAlphaNode::append_to_tree(std::move(node), true);
@@ -84,7 +84,7 @@ Ref<Node> append_ycc(Ref<Node> node, PixelFormat f) {
   return ColorMatrixNode::append_to_tree(std::move(node), m, true);
 }
 
-// One chroma sample for each four pixels.
+// Subsamples chroma to 4:2:0, one sample for each four pixels.
 Ref<Node> append_420(Ref<Node> node, Context& context) {
   if (VL_ENABLE_WRITE_420() && (context.supported_compute_features() & kComputeSIMDGroups))
     return SwizzleNode::append_to_tree(std::move(node), kSwizzle_writeSIMD_420, false);
@@ -117,12 +117,12 @@ Processor splitter(PixelFormat codes, PixelFormat planes) {
   return p;
 }
 
-// Splits pixels of Y', Cb and Cr into two planes, where no program writes both.
+// Splits pixels of Y', Cb and Cr into two planes, for contexts whose programs can't write both.
 class PlanesNode final : public ProcessorNode {
  public:
   PlanesNode(Ref<Node> pixels, PixelFormat codes, PixelFormat planes)
       : ProcessorNode({std::move(pixels)}, splitter(codes, planes), LXRectInfinite, kVLFormatNil) {}
-  void release_resources() override {}  // it has nothing of a client's
+  void release_resources() override {}  // it holds no resources of the application
 };
 
 }  // namespace

@@ -1,4 +1,5 @@
-// Nodes that bring pixels into the format in which a processor reads them, and back into one that the context reads.
+// Adds the conversion to the format in which a processor reads its input, and from its output format to one that the
+// context can read.
 #pragma once
 #include "graph/node.h"
 

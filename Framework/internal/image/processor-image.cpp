@@ -47,7 +47,7 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
     for (const Ref<Image>& child : children_) hash.add((*child.*of)());
     hash.add(extent_);
     p.add_to_hash(hash);
-    // Without a digest of its arguments nothing tells its pixels from those of others of its name.
+    // Without a digest of the arguments, processors of the same name can't be compared, so each image is unique.
     if (!p.argumentsDigest && of == &Image::digest) hash.add(index());
     return hash.digest();
   };
@@ -56,14 +56,14 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
   find_edges();
 }
 
-// As those of what kernels make.
+// Finds partly covered pixels as kernel-image-edges.cpp does.
 void ProcessorImage::find_edges() {
   if (processor_.alphaOne || LXRectIsInfinite(extent_)) return;
   const LXRect pixel{extent_.x, extent_.y, 1, 1};
   for (int32_t i = 0; i < child_count(); ++i)
-    if (const LXRect r = unfaded_by(*child(i), extent_);
+    if (const LXRect r = opaque_area_over(*child(i), extent_);
         !LXRectIsInfinite(r) && LXRectEqualToRect(roi_of_child(pixel, i), pixel))
-      unfaded_ = LXRectIntersection(unfaded_, r);
+      opaqueArea_ = LXRectIntersection(opaqueArea_, r);
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
@@ -101,9 +101,9 @@ void ProcessorImage::print_for_graphviz(FILE* f, const NodeText& how) const {
   if (p.allowsCompressed) fprintf(f, "\n  supportsCompressed");
 }
 
-// What is read without a program gets one, so that there is an intermediate to hand over. Results of other processors
-// are handed over as they are when the format and the order of their rows will do. A picture that has other readers too
-// is copied into a format that has no room for all that it holds.
+// Makes an input an intermediate in format `f`. Sources get a pass that copies them. The output of another processor is
+// handed over as it is, if format and row order match. An input with other readers is copied if `f` would lose some of
+// its information.
 static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   const Node* below = node.get();
   bool shared = below->isMultiUse();
@@ -112,7 +112,8 @@ static Ref<Node> input_node(Ref<Node> node, PixelFormat f, Context& context) {
   if (processor && processor->is_flipped() && (f == kVLFormatNil || f == below->output_format())) return node;
   const bool narrows =
       f != kVLFormatNil && f != context.workingFormat && !(format_has_alpha(f) && f == below->output_format());
-  const Node* decoded = below->type() == Type::SRGBNode ? below->child(0) : below;  // its texture may do that
+  // The texture may decode while it is read.
+  const Node* decoded = below->type() == Type::SRGBNode ? below->child(0) : below;
   if (processor || is_image_type(decoded->type()) || (shared && narrows))
     node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Point);
   return append_input_format(std::move(node), f, context);
@@ -124,10 +125,10 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
   std::vector<Ref<Node>> inputs;
   for (size_t i = 0; i < children_.size(); ++i) {
     Ref<Node> input = nodes.node_of(*children_[i]);
-    // Where a picture ends, so does its alpha.
+    // A finite image is transparent outside its extent, so its alpha must be kept.
     if (p.suppliesEdges && !LXRectIsInfinite(input->extent())) p.canReduceOutputChannels = false;
     if (i == 0) p.reading = processor_reading(input, p, extent_);
-    if (p.reading.of_node().gray) p.canReduceOutputChannels = false;  // all colours come of its one channel
+    if (p.reading.of_node().gray) p.canReduceOutputChannels = false;  // all colours come from the input's one channel
     if (const auto& first = p.reading.first; i == 0 && first) {
       p.inputFormats[0] = first->inputFormat(0), p.inputsAllowSRGB[0] = first->inputAllowsSRGB(0);
       p.canReduceOutputChannels &= first->canReduceOutputChannels;
@@ -137,8 +138,9 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     inputs.push_back(std::move(input));
   }
   Ref<Node> node = ProcessorNode::append_to_tree(std::move(inputs), std::move(p), extent_, context.workingFormat);
-  // A client's code fills whatever it is asked for, and a whole extent is stored without a margin. Without alpha there
-  // is no clear pixel to end in.
+  // Whether pixels outside the extent are transparent without a crop. Not so for an application's code, which fills
+  // whatever is requested, for processors that render only their whole extent, as that is stored without a margin, and
+  // for formats without alpha.
   const bool endsByItself =
       processor_.readsSources && processor_.allowsPartialOutputRegion && format_has_alpha(node->output_format());
   node = append_output_format(std::move(node), processor_.outputFormat, context);

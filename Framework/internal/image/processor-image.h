@@ -1,4 +1,4 @@
-// Pixels that are made by code instead of a kernel: a client's, or the library's own.
+// Pixels that are computed by C++ code instead of a kernel: an application's, or the library's own.
 #pragma once
 #include "graph/nodes/processors/processor-node.h"
 #include "image/image.h"
@@ -8,7 +8,7 @@ namespace VL {
 class ProcessorImage final : public ImageWithChildren, InstanceCounted<Type::ProcessorImage> {
  public:
   static constexpr Type kType = Type::ProcessorImage;
-  // kVLFormatAllowSRGB as a format stands for any one, with sRGB textures allowed.
+  // The format kVLFormatAllowSRGB stands for any format, with sRGB textures allowed.
   ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& extent, Processor);
 
   Type type() const override { return kType; }

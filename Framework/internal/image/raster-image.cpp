@@ -72,13 +72,14 @@ bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bo
       modes_.alpha == AlphaMode::PremultipliedClearEdges || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
   if (modes_.edge == EdgeMode::Clamp || clears) return false;
   if (LXRectContainsRect(extent(), union_roi(regions))) return false;
-  // Only what is interpolated fades towards the clear around it.
+  // A transparent texture border can replace the crop, but only if interpolation makes the edge fade towards it.
   if (!transparentOutside || modes_.nearest || !context.supports_edge_mode(EdgeMode::Black)) return true;
   edge = EdgeMode::Black;
   return false;
 }
 
-// Codes of 10 and 12 bits lie at the top of 16. What a context that knows only those reads is so much too small.
+// Codes of 10 and 12 bits are stored in the high bits of 16. A context that reads them as 16-bit values gets slightly
+// too small ones. This returns the factor that corrects them.
 static double code_scale(PixelFormat f, const Context& context) {
   const unsigned depth = ycc_depth_of(f);
   const bool ownBits = !format_is_ycc_biplanar(f) || format_is_packed(f) || (depth != 10 && depth != 12) ||
@@ -99,14 +100,14 @@ static Ref<Node> append_rgb(Ref<Node> node, PixelFormat f, int32_t standard, dou
   return ColorMatrixNode::append_to_tree(std::move(node), matrix, true);
 }
 
-// The bytes of such words mean nothing by themselves, so those of neighbours can't be mixed.
+// Whether a program unpacks the pixel from a packed word. The bytes of such words can't be interpolated.
 static bool unpacks_words(SwizzleType t) {
   return (t >= kSwizzle_swizzle_rgba8_to_rgb10 && t <= kSwizzle_swizzle_rgba8_to_rgb10_wide) ||
          t == kSwizzle_swizzle_rgba8_to_rgb10widelinear;
 }
 
-// Two neighbours may share their chroma. As a texture, an odd width ends with half a pair, and the last pixel with a
-// colour of the one before; a conversion sees the whole.
+// In 4:2:2 formats two neighbours share their chroma. In a texture of odd width the last pixel has only half a pair,
+// and would get the colour of the one before. So such images are converted as a whole.
 static input_swizzle_info swizzler_for(const Context& context, PixelFormat f, uint64_t width) {
   const bool endsWithHalf = width % 2 && format_is_ycc_422(f) && !format_is_ycc_biplanar(f);
   if (!endsWithHalf) return context.swizzler_for_input(f);
@@ -126,7 +127,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   SourceModes modes = modes_;
   const bool unpremultiplied =
       modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
-  // Zeroes around the texture fade its edge only where they stand for clear, and colours fade with their alpha.
+  // A border of zeroes makes the edge fade correctly only if zero means transparent and colours are premultiplied.
   const bool fadesToClear = format_has_alpha(format_) && !unpremultiplied && !yccMatrix_ &&
                             (swizzle.kind == kSwizzle_identity || swizzle_is_simple(swizzle.kind));
   bool crop = must_crop(context, regions, fadesToClear, modes.edge);
@@ -136,7 +137,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
                             context.supports_sRGB_texture_for_format(held, Context::kSRGBReadUnderAlpha);
   Ref<Node> node = leaf(held, modes);
   node = ConvertNode::append_to_tree(std::move(node), swizzle.conversion);
-  // The source's own way to be read ends where it is converted into an intermediate.
+  // The conversion makes an intermediate, which must be sampled like the source.
   if (modes_.nearest && swizzle.conversion) node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
   node = SwizzleNode::append_to_tree(std::move(node), swizzle.kind, true);
   if (modes.nearest && !modes_.nearest) {
@@ -164,7 +165,7 @@ ImageLeafContentDigest RasterImage::digest_of_smaller(const Halvings& halvings) 
 
 Ref<Node> RasterImage::read_smaller(Context& context, const RasterImage& smaller, const Halvings& halvings,
                                     int32_t useCount) const {
-  // The edges may be read, whatever is asked for.
+  // The smaller image is read up to its edges, whatever region is requested.
   const RegionMap all{{smaller.digest(), LXRectInset(smaller.extent(), -1, -1)}};
   const Ref<Node> node = smaller.render_graph_core(context, {}, all, useCount);
   if (LeafNode* source = LeafNode::below(*node)) source->set_halvings(halvings);

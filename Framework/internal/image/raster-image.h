@@ -19,23 +19,25 @@ class RasterImage : public Image {
   PixelFormat output_format() const override { return format_; }
   ISize size() const { return size_; }
   LXColorSpace* colorspace() const override { return nullptr; }
-  // The colour space by whose light the picture can be read smaller; null when it can't.
+  // The colour space whose linear light is averaged if the source is decoded at a reduced size; null if it can't be.
   virtual const LXColorSpace* light() const { return nullptr; }
-  virtual Halvings halvings(int32_t most) const { return {}; }  // with which it comes
+  // The reduction that the source offers, with at most that many halvings.
+  virtual Halvings halvings(int32_t most) const { return {}; }
   BWDictionary* properties() const final { return properties_.get(); }
 
-  // What belongs to the picture besides its pixels; the image interface attaches it right after construction.
+  // Depth data and mattes, which the public interface sets right after construction.
   BWObject* rqdepthdata() const final { return depthData_.get(); }
   BWObject* rqmatte() const final { return portraitMatte_.get(); }
   BWObject* ssmatte() const final { return segmentationMatte_.get(); }
   void set_rqdepthdata(Ref<BWObject> o) { depthData_ = std::move(o); }
   void set_rqmatte(Ref<BWObject> o) { portraitMatte_ = std::move(o); }
   void set_ssmatte(Ref<BWObject> o) { segmentationMatte_ = std::move(o); }
-  // Whether the recipe turns it upright, so that its pixels lie as they are stored, though no property says how.
+  // Whether the recipe applies the file's orientation to this source. Its pixels are as stored, but its properties no
+  // longer tell the orientation.
   bool is_turned_upright() const { return isTurnedUpright_; }
   void set_turned_upright(bool is) { isTurnedUpright_ = is; }
 
-  // A source whose creator doesn't say what it holds is equal to no other.
+  // A source without a content digest is equal to no other.
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
 
@@ -43,28 +45,28 @@ class RasterImage : public Image {
   RasterImage(ImageLeafContentDigest, ISize, PixelFormat, const SourceModes&, float headroom, Ref<BWDictionary>);
   ~RasterImage() override;
   void make_digests();
-  // What tells sources without a content digest apart.
+  // Identifies a source without a content digest.
   virtual void add_identity_to_hash(XXHashHelper& hash) const;
 
-  // The nodes over a leaf that reads the format: conversion, swizzle, linear sampling where the context can't sample
-  // the format so, alpha and Y'CbCr, and a crop where the leaf would show more than the image has. `leaf` gets the
-  // format that its surfaces are to hold, and how it is read. Logs, and gives an empty node, when the context can't
-  // read the format.
   using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
+  // Returns the nodes that read the source in the given format: the leaf, and if needed conversion, swizzle, an
+  // intermediate for linear sampling, alpha, Y'CbCr conversion and a crop. `leaf` creates the leaf node; it gets the
+  // format of its surfaces and how they are read. If the context can't read the format, logs that and returns an empty
+  // node.
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
-  // The node of a picture that is a smaller form of this one.
+  // The node of `smaller`, which is this source at a reduced size.
   Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
-  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 where the content has none
+  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 if the source has no content digest
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 
-  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats that hold no more
+  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats without values above 1
 
   const ImageLeafContentDigest contentDigest_;
   const ISize size_;
   const PixelFormat format_;
   const SourceModes modes_;
-  int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 for pictures that are not Y'CbCr
+  int32_t yccMatrix_ = 0;  // 601, 709, 240 or 2020; 0 if the source isn't Y'CbCr
 
  private:
   const Ref<BWDictionary> properties_;

@@ -1,12 +1,12 @@
-// The walk from a rectangle of a picture to what it asks of all images below.
+// Propagates a region of interest from an image to all images below it.
 #pragma once
 #include "image/image.h"
 
 namespace VL {
 
-// `enter` gets an image with what one reader asks of it, and answers where to go on: there, or further down where the
-// same shows. `visit` gets that image with all that was asked of it so far, and how many of its children this reads.
-// When more is asked later, the image is visited again.
+// `enter` gets an image and the region that one reader requests. It returns the image to go on with: the same, or one
+// further down that has the same pixels there. `visit` gets that image, the union of all requests so far, and the
+// number of children that it reads. When the union grows, the image is visited again.
 template <class Regions, class Enter, class Visit>
 void walk_regions(const Image& root, const LXRect& rect, Regions& regions, Enter&& enter, Visit&& visit) {
   struct Step {
@@ -28,7 +28,7 @@ void walk_regions(const Image& root, const LXRect& rect, Regions& regions, Enter
     int32_t read = 0;
     for (int32_t i = image.child_count(); i-- > 0;) {
       const LXRect below = image.region_of_child(region, i);
-      if (LXRectIsEmpty(below)) continue;  // nor is anything below it: most layers of a large sheet end here
+      if (LXRectIsEmpty(below)) continue;  // nothing below it is read either: most layers of a large sheet end here
       stack.push_back({image.child(i), below});
       ++read;
     }

@@ -1,4 +1,4 @@
-// From a recipe to its render graph: each image makes its node over those of its children.
+// Converts a recipe to a render graph: each image creates its node from those of its children.
 #include "core/settings.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/noop-node.h"
@@ -18,8 +18,8 @@ LXRect Image::union_roi(const RegionMap& regions) const { return entry(regions, 
 
 bool Image::roi_of_child_intersects_extent(const RegionMap& regions, int32_t i) const {
   const Image& c = *child(i);
-  const LXRect read = mixed_of_child(union_roi(regions), i);
-  const double beyond = c.fades_at_edge() ? 1 : 0;  // how far the corners of what was turned may show
+  const LXRect read = sampled_region_of_child(union_roi(regions), i);
+  const double beyond = c.fades_at_edge() ? 1 : 0;  // a rotated corner may reach a pixel beyond the edge
   return !LXRectIsEmpty(LXRectIntersection(read, LXRectInset(c.edge(), -beyond, -beyond)));
 }
 
@@ -30,7 +30,7 @@ Ref<Node> Image::node_of_child(const ImageToNodeMap& nodes, const RegionMap& reg
 bool Image::render_graph_early_out(const RenderGraphDigestMap& digests, ImageToNodeMap& nodes, const RegionMap& regions,
                                    const UseCountMap& uses) const {
   if (nodes.contains(digest_)) return true;
-  // What isn't asked for gets no node: whoever looks for it finds an empty one.
+  // Images outside the region of interest get no node; `node_of` returns an empty fill for them.
   if (LXRectIsEmpty(union_roi(regions)) || entry(uses, digest_, 0) == 0) return true;
   const bool shows =
       !is_empty_if_regions_of_children_are_empty() || child_count() != 1 || roi_of_child_intersects_extent(regions, 0);

@@ -1,5 +1,5 @@
-// Ways past layers that don't show. A sheet of thousands is rendered in parts that show few of them each, and none
-// could afford to walk down all the others.
+// Skips layers that don't show in a region. A sheet of thousands of layers is rendered in parts, each of which shows
+// few. Walking through all others for each part would take too long.
 #pragma once
 #include <unordered_map>
 
@@ -10,20 +10,21 @@ namespace VL {
 class Shortcuts {
  public:
   struct Way {
-    const Image* end;     // the lowest of the layers: its node serves for all that are passed
-    LXRect rect;          // all that may be asked of them
-    uint32_t passed = 0;  // layers above the lowest
+    const Image* end;     // the lowest of the layers: its node stands for all that are skipped
+    LXRect rect;          // the region for which the shortcut holds
+    uint32_t passed = 0;  // how many layers are skipped above the lowest
   };
-  // By how many images each is read in the whole recipe. What several read is stored, so it can't be passed.
+  // By an image's digest: how many images of the whole recipe read it. A layer with several readers is stored, so it
+  // can't be skipped.
   using Readers = std::unordered_map<ImageDigest, uint32_t>;
   static Readers readers_below(const Image& root);
 
-  // The way from an image; null if there is none for all that is asked.
+  // Returns the shortcut from an image; null if none holds for the requested region.
   const Way* from(const Image&, const LXRect& asked) const;
-  // Finds it, and keeps it. The ways of a larger part of the picture lead there faster.
+  // Finds a shortcut and keeps it. The shortcuts of a larger part of the output make this faster.
   const Way* find(const Image&, const LXRect& asked, const Shortcuts& larger, const Readers&);
 
-  // What a rectangle asks of each image, and the ways that it took, those further down first.
+  // The regions of interest of all images below, and the shortcuts that were taken, the lowest first.
   struct Taken {
     const Image *start, *end;
   };

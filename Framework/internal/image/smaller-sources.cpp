@@ -28,8 +28,9 @@ const RasterImage* source_of_colors(const Image& image) {
   return match && match->toWorkingSpace() && !match->toneMap ? raster(below_tags(match->child(0))) : nullptr;
 }
 
-// What was only moved by whole pixels, turned by quarters and mirrored; null if more was done.
-static const Image* as_it_lay(const Image* image) {
+// Skips transforms that only move whole pixels: translations, quarter turns and mirroring. Null if there is another
+// transform.
+static const Image* below_exact_transforms(const Image* image) {
   image = below_tags(image);
   for (const auto* affine = object_cast<AffineImage>(image); affine; affine = object_cast<AffineImage>(image)) {
     if (!affine->transform().isOrientationWithIntegralTranslation()) return nullptr;
@@ -39,7 +40,7 @@ static const Image* as_it_lay(const Image* image) {
 }
 
 bool comes_smaller(const Image& image) {
-  const Image* source = as_it_lay(&image);
+  const Image* source = below_exact_transforms(&image);
   return source && source_of_colors(*source);
 }
 
@@ -49,19 +50,20 @@ const Image* below_clamp_of_source(const Image& image) {
   return comes_smaller(*clamp->child(0)) ? clamp->child(0) : nullptr;
 }
 
-// Mean light is what a render makes of neighbours, too, as long as its working space is linear.
-static bool mixes_light(const Context& context) {
+// Whether the context averages pixels in linear light, as reduced sources do.
+static bool resamples_light(const Context& context) {
   double gamma = 0;
   CMatrix matrix;
   return get_colorspace_gamma_and_matrix(context.workingColorSpace().get(), gamma, matrix) && gamma == kCurveLinear;
 }
 
-// What one reader sees: transforms that become one, over a source's colours or over those that go on beyond its edge.
+// Records the reduction that suffices for one reader: consecutive transforms over a source's colours, which may be
+// clamped to their edge.
 static void add_reader(const Image* image, const Context& context, HalvingsMap& halvings) {
   image = below_tags(image);
   if (!image) return;
   Affine placement;
-  const AffineImage* last = nullptr;  // of those that mix pixels: it says how
+  const AffineImage* last = nullptr;  // the topmost that resamples; its quality counts
   bool picks = false;
   for (;;) {
     if (const Image* source = below_clamp_of_source(*image)) image = below_tags(source);
@@ -86,10 +88,10 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
 
 HalvingsMap BuildMapToHalvings(const Image* root, const Context& context) {
   HalvingsMap halvings;
-  if (!root->has_reducible_source() || !mixes_light(context) || VL_DISABLE_MERGING()) return halvings;
+  if (!root->has_reducible_source() || !resamples_light(context) || VL_DISABLE_MERGING()) return halvings;
   add_reader(root, context, halvings);
   GraphObject::traverse_unique(root, [&](const Image* image, int32_t) {
-    // Transforms belong to those who read them, and so do the colours below them.
+    // Transforms, and the colour conversions below them, are handled with the image that reads them.
     if (below_tags(image) != image || image->type() == Type::AffineImage || below_clamp_of_source(*image)) return;
     for (int32_t i = 0; i < image->child_count(); i++) {
       const Image* child = below_tags(image->child(i));

@@ -1,5 +1,5 @@
-// Pictures from files and from tiles that a render draws much smaller. Those are read as small as they are needed, so
-// that a sheet of photos doesn't hold all their pixels at once.
+// Decodes sources at a reduced size if a render draws them much smaller, so that a sheet of photos doesn't hold all
+// their pixels at once.
 #pragma once
 #include <map>
 
@@ -12,19 +12,20 @@ class Context;
 class Image;
 class RasterImage;
 
-// By the source's digest: how often its sides can be halved before anything is read, because whoever reads it would
-// halve them as often.
+// By the source's digest: how often its sides are halved while it is decoded, because all readers would halve it at
+// least as often.
 using HalvingsMap = std::map<ImageDigest, Halvings>;
 HalvingsMap BuildMapToHalvings(const Image* root, const Context&);
 
-// The source whose colours the image has, pixel by pixel; null when it does more.
+// Returns the source if the image only converts its colours to the working space; null otherwise.
 const RasterImage* source_of_colors(const Image&);
 
-// Whether the image is all of a source that can be read smaller, however it lies.
+// Whether the image is a whole source that can be decoded at a reduced size, perhaps moved, mirrored or rotated by
+// quarter turns.
 bool comes_smaller(const Image&);
 
-// What a clamp was made of, if that is all of such a source, however it lies, so that the edge pixels of a smaller one
-// go on just as well; null otherwise.
+// If the image is a clamp of a source that can be decoded at a reduced size, and whose edge pixels can be repeated at
+// that size as well: returns the clamp's child. Null otherwise.
 const Image* below_clamp_of_source(const Image&);
 
 }  // namespace VL

@@ -10,12 +10,12 @@
 namespace VL {
 namespace {
 
-// Premultiplied.
+// Linear light, premultiplied.
 struct Light {
   float colors[3] = {}, alpha = 0;
 };
 
-// What a premultiplied value stands for, of a pixel that is only partly there.
+// Converts a premultiplied encoded value of a translucent pixel to premultiplied linear light.
 float light_of_part(const float* light, uint8_t value, uint8_t alpha) {
   const float at = 255 * std::min(static_cast<float>(value) / static_cast<float>(alpha), 1.0f);
   const auto i = std::min(static_cast<size_t>(at), size_t{254});
@@ -32,11 +32,11 @@ void add_pixel(const float* light, const uint8_t* p, bool isOpaque, Light& sum) 
   }
 }
 
-// Which of a tile's pixels some squares need, along one side. Past the picture its edge pixels count again.
+// The pixels of a tile that are averaged into squares, along one axis. Beyond the image its edge pixels are repeated.
 struct Share {
-  size_t begin = 0, end = 0;  // of the squares' pixels, those that are the tile's
+  size_t begin = 0, end = 0;  // the range of the squares' pixels that lies in the tile
   std::vector<uint32_t> places;
-  bool is_last = false;  // later squares need nothing of the tile
+  bool is_last = false;  // no later squares need this tile
 
   Share(int64_t first, size_t count, uint64_t whole, int64_t tile, uint64_t length) {
     const int64_t last = static_cast<int64_t>(whole) - 1, tileEnd = tile + static_cast<int64_t>(length);
@@ -74,9 +74,9 @@ SmallerTiles::SmallerTiles(Ref<ProviderNode> whole, PixelFormat format, ISize si
       codes_(space, 0xff),
       halvings_(halvings) {}
 
-// Small, so that a view of a map as large as a continent takes no more than its surroundings, but not so many that to
-// find them takes longer than to read them. The margin belongs to the first, so that those after it end where
-// the whole picture's tiles usually do.
+// Tiles are small, so that a view of a huge map reads little more than it shows, but at most about 300, because
+// searching more of them would take longer than reading them. The first one includes the margin, so that the others end
+// where the full-size image's tiles usually do.
 TileGrid SmallerTiles::grid() const {
   constexpr uint64_t kMost = 300, kWidest = 1024;
   const ISize all = size();
@@ -90,7 +90,7 @@ TileGrid SmallerTiles::grid() const {
   return Tileable::TileRectGridMakeFromWidthAndHeightArrays(lengths(all.width), lengths(all.height));
 }
 
-// The pixels that squares read, of which those past the picture read its edge.
+// The full-size pixels that squares read. Positions beyond the image are clamped to its edge.
 IRect SmallerTiles::part(int64_t x, int64_t y, uint64_t width, uint64_t height) const {
   const auto inside = [](int64_t at, uint64_t whole) {
     return std::clamp<int64_t>(at, 0, static_cast<int64_t>(whole) - 1);
@@ -102,7 +102,7 @@ IRect SmallerTiles::part(int64_t x, int64_t y, uint64_t width, uint64_t height) 
 }
 
 void SmallerTiles::write(uint8_t* memory, uint64_t rowBytes, const IRect& r) const {
-  constexpr uint64_t kMostKept = 256 << 20;  // of a picture whose tiles are worth keeping
+  constexpr uint64_t kMostKept = 256 << 20;  // the size up to which an image's tiles stay in memory
   const bool keeps = size_.width * size_.height * 4 <= kMostKept;
   const bool isOpaque = whole_->alpha_one();
   const uint64_t side = halvings_.side();

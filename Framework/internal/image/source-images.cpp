@@ -14,7 +14,7 @@
 namespace VL {
 namespace {
 
-// Of a source that nobody has said anything of.
+// The headroom if neither the source nor the caller tells one; 0 is unknown.
 float usualHeadroom(PixelFormat f) { return format_is_extended(f) ? 0 : 1; }
 
 int32_t matrixOf(const Ref<Plexa>& surface, PixelFormat f) {
@@ -48,7 +48,7 @@ LXImageLeaf::~LXImageLeaf() {
 
 Ref<LXImage> LXImageLeaf::smaller(const Halvings& h) const {
   const Ref<LXImageProvider>& provider = image_->imageProvider();
-  // The provider mixes light as its own space has it, and copies can be in another.
+  // The provider averages in its own colour space, but this copy of the image may have another one.
   if (!provider || provider->colorSpace() != image_->colorSpace()) return nullptr;
   const ISize size = h.of(size_);
   return LXImageProviderCopySmaller(provider, {h.side(), h.origin(), h.origin(), size.width, size.height});
@@ -123,7 +123,7 @@ Halvings ProviderImage::halvings(int32_t most) const {
   return {light_ && most >= SmallerTiles::kHalvings ? SmallerTiles::kHalvings : 0};
 }
 
-// Kept, because the surfaces with its tiles are.
+// Kept, because the surfaces with its tiles are kept too.
 Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
   const std::lock_guard guard(lock_);
   Ref<ProviderImage>& made = smaller_[halvings];

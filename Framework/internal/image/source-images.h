@@ -1,4 +1,4 @@
-// Images over what clients hand in: pictures of the 2-D graphics layer, surfaces, and blocks that make pixels on
+// Sources that applications supply: images of the 2-D graphics layer, surfaces, and callbacks that provide pixels on
 // demand.
 #pragma once
 #include <map>
@@ -19,7 +19,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 
   const Ref<LXImage>& image() const { return image_; }
   bool tileable() const { return static_cast<bool>(image_->imageProvider()); }
-  Ref<LXImage> smaller(const Halvings&) const;  // in mean light; nil when it doesn't come so
+  Ref<LXImage> smaller(const Halvings&) const;  // averaged in linear light; nil if it can't be reduced
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
@@ -29,7 +29,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   void print_for_graph_core(FILE*) const override;
 
  protected:
-  ~LXImageLeaf() override;  // its surfaces leave the cache, unless a client keeps the picture and may show it again
+  ~LXImageLeaf() override;  // its surfaces leave the cache, unless the application keeps the image
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
   bool restore_resources(Node&) const override;
   void add_identity_to_hash(XXHashHelper&) const override;
@@ -47,7 +47,8 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
                 const SourceModes&);
 
   const PixelMemory& memory() const { return provider_.memory; }
-  void set_light(Ref<LXColorSpace>);  // in which the pixels are: a large picture in tiles can be read smaller then
+  // The space of the pixels. With it, large tiled images can be read at a reduced size.
+  void set_light(Ref<LXColorSpace>);
 
   Type type() const override { return kType; }
   const LXColorSpace* light() const override { return light_.get(); }

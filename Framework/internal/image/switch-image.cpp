@@ -29,9 +29,9 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     headroom_ = first->headroom();
     picture_ = first->picture();
     fadesAtEdge_ = first->fades_at_edge();
-    unfaded_ = first->whole_pixels();
+    opaqueArea_ = first->whole_pixels();
   }
-  // The software renderer takes the first form of a picture; what a client's chooser takes can't be foretold.
+  // On the CPU, named switches use their first child. What an application's chooser returns isn't known beforehand.
   const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
   cpuRenderable_ = name_.empty() ? std::ranges::all_of(children_, onProcessor)
                                  : !children_.empty() && onProcessor(children_.front());

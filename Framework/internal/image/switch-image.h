@@ -9,13 +9,13 @@ namespace VL {
 class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::SwitchImage> {
  public:
   static constexpr Type kType = Type::SwitchImage;
-  // Answers a child's index. Any other value gives the empty image.
+  // Returns a child's index. Any other value selects the empty image.
   using Chooser = std::function<int32_t(const BWDictionary* options)>;
-  // Choosers of one name choose alike. Nothing is known of those without a name, whose last child is clear: it stands
-  // for numbers outside the list.
+  // Choosers of the same name return the same index. Nothing is known of unnamed ones. Their last child is transparent
+  // and stands for indices outside the list.
   SwitchImage(std::vector<Ref<Image>> children, Chooser, const char* name = "");
 
-  int32_t choice(Context&) const;  // that of the context's current frame, for which the chooser is asked once
+  int32_t choice(Context&) const;  // the chooser is called once for each frame of the context
 
   Type type() const override { return kType; }
   LXRect extent() const override { return extent_; }

@@ -57,14 +57,14 @@ Ref<Node> TextureImage::read_surface(Context& context, const RegionMap& regions)
   const PixelFormat format = format_from_Plexa(texture_.surface);
   return read_with(context, regions, format, [&](PixelFormat requested, const SourceModes& modes) -> Ref<Node> {
     Ref<Node> node = make<SurfaceNode>(index(), texture_.surface, 0, requested, modes);
-    const bool isCoded = texture_.decodes && !format_is_extended(format);  // those are light to every reader
+    const bool isCoded = texture_.decodes && !format_is_extended(format);  // extended formats already hold linear light
     return isCoded ? SRGBNode::append_to_tree(std::move(node), Curve::Decode, true) : node;
   });
 }
 
 Ref<Node> TextureImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
                                           int32_t) const {
-  constexpr uint64_t kNoTexture = 0xDEADBEEF;  // a name that stands for none
+  constexpr uint64_t kNoTexture = 0xDEADBEEF;  // a name that stands for no texture
   if (texture_.is_gl() && texture_.id.id == kNoTexture) return make<FillNode>();
   const Context::TextureAccess access = context.texture_access(texture_);
   if (access == Context::TextureAccess::Direct) return read_texture(context, regions);

@@ -1,4 +1,4 @@
-// Images over textures that clients own. Only a context of the texture's own kind can read them.
+// Images over textures that applications own. Only a context of the texture's own kind can read them.
 #pragma once
 #include "graph/nodes/sources/texture-node.h"
 #include "image/raster-image.h"

@@ -15,7 +15,7 @@ class ValueImage : public ImageWithChild, InstanceCounted<N> {
   void add_args_to_hash(XXHashHelper& hash) const final { hash.add(value_); }
 
  protected:
-  // Images that compute colours never come down to their source.
+  // `maySourcePass`: whether the source's pixels may be used as they are. Never for images that compute colours.
   ValueImage(Ref<Image> child, const V& value, bool maySourcePass) : ImageWithChild(std::move(child)), value_(value) {
     sourcePassthrough_ &= maySourcePass;
     make_digests();
@@ -24,7 +24,7 @@ class ValueImage : public ImageWithChild, InstanceCounted<N> {
   const V value_;
 };
 
-// One whose colours stay what they are, in the same space.
+// An operation that keeps the colours and their space.
 template <Type N, class V>
 class SameColorsImage : public ValueImage<N, V> {
  public:

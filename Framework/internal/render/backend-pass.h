@@ -1,4 +1,4 @@
-// What all backends need when they render the pass of a program node.
+// Shared by all backends, for rendering the pass of a program node.
 #pragma once
 #include "Plexa/Plexa.h"
 #include "render/texture-manager.h"
@@ -6,12 +6,12 @@
 
 namespace VL {
 
-// Waits until the node has its program, if it can have one, and tells the task how long that took.
+// Waits until the node's program is compiled, and adds the time to the task. Null if there is none.
 MainProgram* program_of_pass(const Context&, TileTask&, const ProgramNode&);
-// Why a program has no code: "a kernel can't run" there, with the names of the client's.
+// The error of a program without code: "a kernel can't run <where>", with the names of the application's kernels.
 std::string refusal_of_kernels(const ProgramNode&, const char* where);
 
-// Runs the processor that the program node of the link stands for, if it does, on the inputs that were rendered for it.
+// If the link's program node stands for a processor, runs it on its rendered inputs. Returns whether it does.
 bool render_processor_node(Context&, TileTask&, const parentROI&, const Ref<Plexa>& surface, const Texture&);
 
 }  // namespace VL

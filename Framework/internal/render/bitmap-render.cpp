@@ -17,8 +17,8 @@ PixelMemory memory_of(const Bitmap& b) {
   return {static_cast<const uint8_t*>(b.pixels), b.length(), b.rowBytes, static_cast<uint64_t>(b.bytesPerPixel)};
 }
 
-// The most of a bitmap that is rendered at once. A texture must hold it, and also what is read beyond its edges, or the
-// passes are cut once more.
+// The largest part of a bitmap to render at once. A texture must hold it with the margins that are read beyond its
+// edges, or the passes are cut once more.
 ISize largest_part(const Context& context, const Image& image, const LXRect& rect, const Bitmap& bitmap,
                    const output_swizzle_info& swizzle) {
   const uint64_t most = std::min<uint64_t>(context.max_texture_size(), INT32_MAX);
@@ -33,8 +33,8 @@ ISize largest_part(const Context& context, const Image& image, const LXRect& rec
           side(bitmap.height, read.height, most, kStep)};
 }
 
-// The request says what all parts of the bitmap have in common, the rectangle what this one shows. None where it can't
-// take the picture, because that is read from there.
+// Renders one part of a bitmap. `request` has what all parts have in common, `rect` is what this one shows. Returns
+// null if the image would read pixels of the bitmap that were replaced before.
 Ref<RenderTask> render_part(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                             const Ref<Bitmap>& part, OutputRequest request) {
   const output_swizzle_info& swizzle = request.swizzle;
@@ -47,13 +47,13 @@ Ref<RenderTask> render_part(const Ref<Context>& context, const Ref<Image>& image
   const auto set_destination = [&] { return context->set_bitmap_destination(part.get(), size, texture, swizzle.xmul); };
   const Ref<RenderTask> task = render_request(context, image, request, set_destination);
   if (!task) return nullptr;
-  // Also after a failure: the tiles before it are still being written, and the memory is the caller's.
+  // Needed after a failure, too: the tiles before it are still being written, and the memory is the caller's.
   context->readback_bitmap(part.get(), swizzle);
   dump_output(*context, *task, [&] { return part->create_LXImage(); });
   return task;
 }
 
-// The picture is read from the bitmap's memory, and goes there when it is whole.
+// For images that are read from the bitmap's own memory: renders to another bitmap, and copies that.
 Ref<RenderTask> render_and_copy(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                 const Ref<Bitmap>& bitmap, const RenderDestination* destination) {
   const auto made =
@@ -102,7 +102,7 @@ Ref<RenderTask> image_render_to_bitmap(const Ref<Context>& context, const Ref<Im
                         .mayBeDeclined = true,
                         .recipe = &recipe};
   if (readsItself) {
-    // The first of several parts would replace what the others read.
+    // The first of several parts would replace pixels that the others read.
     const bool isOne = bitmap->width <= most.width && bitmap->height <= most.height;
     const auto task = isOne ? render_part(context, image, rect, bitmap, request) : nullptr;
     return task ? task : render_and_copy(context, image, rect, bitmap, destination);

@@ -1,5 +1,5 @@
-// What a backend owes the driver for one pass. The driver waits until each of its closures has been called, so whoever
-// holds this can't forget them: they are called at the latest when it is destroyed.
+// The callbacks by which a backend reports the progress of one pass. The driver waits for them, so the destructor calls
+// those that haven't been called yet.
 #pragma once
 #include <string>
 #include <utility>
@@ -24,20 +24,20 @@ class Completion {
   ~Completion() { complete(); }
 
   TileTask& task() const { return *task_; }
-  // The render fails "because" of it. Nothing for an empty reason.
+  // Lets the render fail with "Render failed because <reason>." Does nothing for an empty reason.
   void fail(const std::string& reason) const;
 
-  void schedule();  // the work is with the device
-  void complete();  // it is done: the sources are given back and the time is noted before the driver hears of it
+  void schedule();  // the work was submitted to the device
+  void complete();  // the work is done: releases the sources and notes the time before the driver is told
 
-  std::vector<SurfaceUse> sources;  // what the device reads until then
+  std::vector<SurfaceUse> sources;  // surfaces that the device reads until the work is done
 
  private:
   Ref<TileTask> task_;
   Context::Closure scheduled_, completed_;
 };
 
-// Where passes are completed when a driver reports them on a thread of its own, which must not be held up.
+// Passes are completed on this queue if a driver reports them on a thread of its own, which must not be blocked.
 const Queue& render_completion_queue();
 
 }  // namespace VL

@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// Whether each pixel is made of the one in its place, or where an exact transform has it, and no other node reads them.
+// Whether the node only changes single pixels or moves whole ones, and has one parent.
 static bool passes_pixels_on(const Node& node) {
   const Type t = node.type();
   const bool stored = !node.has_program() || t == Type::NoopNode || t == Type::ProcessorNode ||

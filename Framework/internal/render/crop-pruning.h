@@ -3,8 +3,8 @@
 
 namespace VL {
 
-// What reaches out of a frame is cut to it, which changes no pixel that is asked for. Without those crops a layer needs
-// no other program once it is dragged over the frame's edge. Returns the new root.
+// Removes crops that cut nothing off the requested region. Otherwise a layer would need another program once it is
+// dragged over the frame's edge. Returns the new root.
 Ref<Node> prune_crops(Ref<Node> root, const LXRect& asked);
 
 }  // namespace VL

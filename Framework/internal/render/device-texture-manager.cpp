@@ -55,7 +55,7 @@ void DeviceTextureManager::count_lookup(bool found, size_t among) {
           among, hits_, misses_);
 }
 
-// Idle ones that don't fit go first, so that keeping them never adds to the peak.
+// Before a new texture is made, idle ones of other sizes are freed, so that keeping them never raises the peak.
 Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   const ISize size = size_of(request.region);
   const DestinationDescriptor& stored = request.descriptor;
@@ -75,7 +75,7 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   if (!made) return nullptr;
   made->stored = stored;
   made->roi = request.region;
-  made->needsRendering = true;  // what an idle texture held may have been shared by tiles
+  made->needsRendering = true;  // a reused intermediate may still say false
   return made;
 }
 
@@ -91,8 +91,9 @@ Intermediate DeviceTextureManager::create_intermediate(const Request& asked) {
   return in_surface(std::move(surface), request, needsRendering);
 }
 
-// Where a picture is cut into pieces for its size, each reads a part of what an earlier render has made as a whole. All
-// of that stays in use meanwhile, for which a client's limit has no room. Processors get surfaces of their own.
+// Whether an intermediate may be a part of a larger one that an earlier render left, for example if an image is now
+// rendered in pieces. The larger one stays in memory meanwhile, for which there is no room if the application has set a
+// limit. Processors get surfaces of their own.
 bool DeviceTextureManager::may_be_part(const IntermediateDescriptor& d) const {
   return !owner_.memoryLimitMB && !d.readByProcessor && !d.writtenByProcessor;
 }

@@ -1,5 +1,5 @@
-// What the backends with textures share: where an intermediate gets its memory, and which sources have a texture
-// already. A backend says only how it makes a texture. All of it is used in the context's turn.
+// The base for backends with textures: gives intermediates their memory, and finds the textures of sources again. A
+// backend implements only how a texture is created. A context's renders take turns, and only the current one uses this.
 #pragma once
 #include <list>
 
@@ -7,7 +7,8 @@
 
 namespace VL {
 
-// The texture of a source. Backends add what keeps it alive, the source among that, so that its address stays its own.
+// The texture of a source. Backends add references that keep it and the source alive, so that no other source gets the
+// same address.
 struct source_info_t {
   virtual ~source_info_t() = default;
   Texture texture;
@@ -15,22 +16,22 @@ struct source_info_t {
 
 class DeviceTextureManager : public TextureManager {
  public:
-  // Over a surface of the cache, where what an earlier render left is used again; or else in a plain texture.
+  // Uses a surface of the cache, perhaps with the pixels of an earlier render, or else a plain texture.
   Intermediate create_intermediate(const Request&) final;
   Intermediate find_intermediate(const Request&) final;
-  // The device works in order, so its memory can serve the next one.
+  // The memory can be reused at once, because the device works in order.
   void retire(const Intermediate&) override;
   uint64_t wiredBytes() const final;
   void purge_intermediates(uint64_t keep) final;
 
-  // Sources, the most recently used first.
+  // Identifies a source's texture in a list of the most recently used ones.
   struct SourceKey {
     const void* source;
-    uint64_t form = 0;  // where one source has several textures: a plane, a format
+    uint64_t form = 0;  // tells several textures of one source apart, such as those of its planes
     bool operator==(const SourceKey&) const = default;
   };
   using Source = std::shared_ptr<source_info_t>;
-  Source lookup_texture(const SourceKey&);  // null when it has none
+  Source lookup_texture(const SourceKey&);  // null if the source has no texture
   void append_to_lru(const SourceKey&, Source);
   void remove_lru(const SourceKey&);
   void remove_all();
@@ -38,15 +39,15 @@ class DeviceTextureManager : public TextureManager {
  protected:
   explicit DeviceTextureManager(const Context& c) : owner_(c) {}
 
-  // Each gives an intermediate with a texture of exactly that size, or null. The surface may be larger.
+  // over() and plain() return an intermediate with a texture of exactly that size, or null. The surface may be larger.
   virtual Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) = 0;
   virtual Intermediate plain(const IntermediateDescriptor&, ISize) = 0;
-  // Another format, where the device can't keep the one that is asked for.
+  // Returns another format if the device can't store the requested one.
   virtual PixelFormat stored_format(const IntermediateDescriptor& d) const { return d.format; }
-  // Whether the device can't show a surface's memory. The surface cache then keeps textures, of which its surfaces only
-  // take the place, unless a processor reads or writes the pixels.
+  // Whether the device can't use a surface's memory. The surface cache then keeps textures, and its surfaces are only
+  // placeholders, unless a processor reads or writes the pixels.
   virtual bool keeps_textures() const { return false; }
-  // Of kept content that has more around this.
+  // Returns the content as a part of a larger surface in the cache.
   virtual SurfaceUse part_of_kept(const SurfaceContent&);
 
  private:
@@ -59,7 +60,7 @@ class DeviceTextureManager : public TextureManager {
   void count_lookup(bool found, size_t among);
 
   const Context& owner_;
-  std::list<Intermediate> idle_;  // plain ones that nobody reads any more, the most recent first
+  std::list<Intermediate> idle_;  // plain textures that nobody reads any more, the most recent first
   std::list<std::pair<SourceKey, Source>> sources_;
   size_t hits_ = 0, misses_ = 0;
 };

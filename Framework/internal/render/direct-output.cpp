@@ -11,7 +11,7 @@
 
 namespace VL {
 
-// Whether the first channel of an opaque gray stays what it is.
+// Whether the node keeps the first channel of an opaque gray image.
 static bool keeps_gray(const Node& node) {
   if (const auto* matrix = object_cast<ColorMatrixNode>(&node)) {
     const ColorMatrix& m = matrix->matrix();
@@ -32,7 +32,7 @@ DirectOutput direct_output(const Context& context, ProgramNode& root) {
   const IntermediateDescriptor& to = root.descriptor;
   const bool bytes = to.format == kVLFormatRGBA8 || to.format == kVLFormatBGRA8;
   bool flipped = to.flipped;
-  // What the library's own do to one colour they do to all.
+  // The library's own processors treat all colours alike, so a gray source can be written as one channel.
   ProcessorWriting writing{.gray = has_one_channel(to.format) && processor->processor().reading.of_node().gray};
   for (const Node* node = root.root(); node != processor; node = node->child(0)) {
     if (const auto* affine = object_cast<AffineNode>(node); is_exact_affine(node) && affine->transform().a == 1) {

@@ -1,5 +1,5 @@
-// The last program of a render often only copies what a processor has made. The library's own can write any format, so
-// they may fill the destination themselves.
+// The last program of a render often only copies what a processor has computed. The library's own processors can write
+// any format, so they fill the destination themselves then.
 #pragma once
 #include "graph/nodes/processors/processor-reading.h"
 #include "graph/programs/program-node.h"
@@ -7,10 +7,10 @@
 namespace VL {
 
 struct DirectOutput {
-  ProgramNode* program = nullptr;  // of the processor; null when the root has work of its own
+  ProgramNode* program = nullptr;  // the processor's program node; null if the root does more than copy
   ProcessorWriting writing;
 };
-// Once the root has its region; it is final when all regions are recorded.
+// Call this once the root has its region. The result may change until all regions are recorded.
 DirectOutput direct_output(const Context&, ProgramNode& root);
 
 }  // namespace VL

@@ -29,7 +29,7 @@ static bool print_tree_enabled(PrintTree graph, const Context& context) {
   return (VL_PRINT_TREE() & graph) && print_tree_asks_for(context);
 }
 
-// The label is the client's, and must not lead out of the folder.
+// The label is the application's, and must not lead out of the folder.
 static std::string file_name(const Context& context, const std::string& destinationLabel, const std::string& graph) {
   constexpr size_t kLongestLabel = 160;
   std::string label = (destinationLabel.empty() ? context.clientName() : destinationLabel).substr(0, kLongestLabel);
@@ -44,7 +44,7 @@ static void print_file_name(FILE* f, const std::string& name) {
 
 namespace {
 
-// One of the graphs of a request, with the words that introduce it.
+// Prints one of a request's graphs under a heading.
 struct Occasion {
   const Context& context;
   const OutputRequest& request;
@@ -117,7 +117,7 @@ void print_initial_graph(const Context& context, const Image* root, const Region
       root, [&](FILE* f) { Image::print_graph(root, f, regions); }, &regions);
 }
 
-// Notes on each node what is needed of it, parents before their children.
+// Records the region of interest on each node, parents before children.
 static void gather_rois(const Context& context, Node* root, const LXRect& rect) {
   std::vector<Node*> nodes;
   GraphObject::traverse_unique(root, [&](Node* node, int32_t) {
@@ -160,7 +160,9 @@ void print_program_graph(const Context& context, const ProgramNode* root, const 
 void print_timed_program_graph(const RenderTask& task, const TileTask& tile, const OutputRequest& request) {
   Context& context = *task.context;
   if (!is_timed(context) || !print_tree_asks_for(context)) return;
-  context.waitForCompletion();  // not for the tile: a client's command buffer runs when the render has returned
+  // Waits for the context's work, not for the tile: that may be in an application's command buffer, which only runs
+  // after the render has returned.
+  context.waitForCompletion();
   Occasion occasion{context, request, kProgramGraph, tile.rect};
   occasion.timings =
       bwFormat(" frameTime=%dms peakNonVolatile=%ldMB executionTime=%dms compileTime=%.1fms compileWait=%.1fms",
@@ -170,7 +172,7 @@ void print_timed_program_graph(const RenderTask& task, const TileTask& tile, con
   occasion.show(tile.program.get(), [&](FILE* f) { Node::print_graph(tile.program.get(), f, tile.stats()); });
 }
 
-// On the render's own thread: the next render may take the same nodes.
+// Runs on the render's own thread, because the next render may use the same nodes.
 void dump_program_graph_post(const RenderTask& task) {
   Context& context = *task.context;
   if (!print_tree_enabled(kProgramGraph, context) || !is_drawn_afterwards() || task.tiles().empty()) return;

@@ -9,7 +9,7 @@ bool JoinedTask::add(std::span<const Part> parts) {
   for (const Part& part : parts) {
     const Ref<RenderTask> task = render_(part);
     const bool failed = !task->error().empty();
-    if (failed && task_) task->isIndivisible = false;  // others have changed the destination
+    if (failed && task_) task->isIndivisible = false;  // earlier parts have changed the destination
     if (failed || !task_)
       task_ = task;
     else
@@ -20,8 +20,8 @@ bool JoinedTask::add(std::span<const Part> parts) {
   return true;
 }
 
-// Parts that show other pictures need programs of their own. Where the first one had to wait for the compiler, it makes
-// those of all others now, side by side, rather than each when its turn has come.
+// Parts that show other images need other programs. If the first part had to wait for the compiler, the programs of all
+// others are compiled now, side by side, instead of one after another.
 void JoinedTask::prepare_programs(const RenderTask& first, std::span<const Part> others) const {
   constexpr double kWorthPreparing = 0.05;  // seconds, as a graph takes some milliseconds to make
   if (others.size() < 2 || context_.renderMode != Context::RenderMode::Render ||

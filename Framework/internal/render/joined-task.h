@@ -12,8 +12,8 @@ class JoinedTask {
   using RenderPart = std::function<Ref<RenderTask>(const Part&)>;
   JoinedTask(Context& context, RenderPart render) : context_(context), render_(std::move(render)) {}
 
-  bool add(std::span<const Part>);   // false after one that has failed, which is the last
-  Ref<RenderTask> finished() const;  // has the tiles of all, or is the one that has failed
+  bool add(std::span<const Part>);   // renders more parts; false after an error, which ends the task
+  Ref<RenderTask> finished() const;  // a task with the tiles of all parts, or the task of the part that failed
 
  private:
   void prepare_programs(const RenderTask& first, std::span<const Part> others) const;

@@ -13,11 +13,12 @@ namespace VL {
 
 namespace {
 
-// Of larger ones, storing the edited pixels soon takes longer than a compiler.
+// The largest image to store. For larger ones that soon takes longer than compiling.
 constexpr double kMostPixels = 256 * 256;
-constexpr uint32_t kMostSources = 3;  // that belong to one picture, as a mask and a table of colours do
-// Each picture unlike the rest makes another program of every group that it comes to lie in, and the more pictures are
-// in a program, the longer it takes the compiler. Below this product of the two numbers nothing is stored.
+constexpr uint32_t kMostSources = 3;  // sources of one image, such as its mask and a table of colours
+// Each image with edits of its own changes the program of every group in which it lies, and the more images a program
+// has, the longer it takes to compile. Nothing is stored if the number of images with edits of their own, multiplied by
+// the number of all images, is less than this.
 constexpr uint32_t kWorthwhile = 12;
 
 bool is_made_by_program(const Node& node) {
@@ -25,8 +26,8 @@ bool is_made_by_program(const Node& node) {
 }
 
 struct Below {
-  uint32_t sources = 0;  // each counts as often as it is read
-  uint64_t code = 0;     // what decides the code that a program would have for it
+  uint32_t sources = 0;  // each source counts as often as it is read
+  uint64_t code = 0;     // the digest of the code that a program would have for the node
 };
 
 using AllBelow = std::unordered_map<const Node*, Below>;
@@ -51,7 +52,7 @@ AllBelow all_below(Node* root) {
   return all;
 }
 
-// The child that is all there is of pictures in a node; others may be the ground on which it lies. None: -1.
+// The child that has all sources of a node, while the others are only a plain background. -1 if there is none.
 int32_t only_picture(const Node& node, const AllBelow& below) {
   if (is_exact_affine(&node)) return 0;
   for (int32_t i = 0; node.child_count() > 1 && i < node.child_count(); ++i)
@@ -70,17 +71,17 @@ void edit_pictures_apart(Node* root) {
     int32_t index;
   };
   std::vector<Place> places;
-  std::unordered_map<uint64_t, uint32_t> codes;  // and how many pictures have each
+  std::unordered_map<uint64_t, uint32_t> codes;  // the number of images with each code
   uint32_t pictures = 0, alike = 0;
-  uint64_t lowest = 0;  // the code of the one under all others
+  uint64_t lowest = 0;  // the code of the bottom image
   std::unordered_set<const Node*> seen;
   GraphObject::traverse_preorder_stoppable(root, [&](Node* node, Node* parent, int32_t, int32_t i) {
     const uint32_t sources = below[node].sources;
     const bool isOneOfMany = parent && sources <= kMostSources && 2 * sources <= below[parent].sources;
     if (!isOneOfMany) return !seen.insert(node).second;
     if (!sources) return true;
-    // Wherever it is moved to, its edits stay. One that is turned or scaled is stored as it lies on the sheet, so that
-    // its pixels are mixed once.
+    // An image that is only moved keeps its program, so it is stored before that. One that is rotated or scaled is
+    // stored afterwards, so that its pixels are resampled only once.
     while (is_exact_affine(node) || !is_small(node->extent())) {
       if ((i = only_picture(*node, below)) < 0) return true;
       parent = std::exchange(node, node->child(i));
@@ -91,7 +92,7 @@ void edit_pictures_apart(Node* root) {
     if (is_made_by_program(*node)) places.push_back({parent, node, i});
     return true;
   });
-  // A photo on which the others lie is in the same place in every group.
+  // A photo below all others is at the same position in every group, so it changes no program.
   const bool isGround = !lowest && codes[0] < alike;
   if ((pictures - alike - isGround) * pictures < kWorthwhile) return;
   std::unordered_map<const Node*, Ref<Node>> apart;

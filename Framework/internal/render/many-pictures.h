@@ -3,10 +3,10 @@
 
 namespace VL {
 
-// A program takes in as many pictures as it can, each with its edits. Where a sheet shows hundreds that were edited in
-// different ways, no two programs would be alike, and the compiler would take longer than all else. So small pictures
-// are edited by programs of their own, one for each kind of edits, and those that put the results together are alike.
-// Without this, the first render of 300 edited photos takes 10 s for 2.8.
+// Stores small edited images in intermediates. Fusion puts as many images as possible into a program, each with its
+// edits. On a sheet of hundreds of images with different edits no two programs would be alike, and compiling them would
+// take longer than everything else. With intermediates there is one program for each kind of edit, and the programs
+// that composite the results are alike. Without this, the first render of 300 edited photos takes 10 s instead of 2.8.
 void edit_pictures_apart(Node* root);
 
 }  // namespace VL

@@ -1,6 +1,6 @@
-// What measures a picture, as a histogram does, reads all of it before anything can be made of the result. Several in
-// one graph, such as the passes of a search for its main colours, would keep the picture for one another. Where memory
-// is short, each is made by itself instead, in parts that fit.
+// Processors that measure an image, such as a histogram, read all of it before anything can use the result. Several in
+// one graph, such as the passes of a search for the main colours, would keep the image in memory for one another. If
+// memory is short, each is rendered by itself instead, in parts that fit.
 #pragma once
 #include "render/stored-picture.h"
 
@@ -12,12 +12,12 @@ class Measurements {
  public:
   Measurements() = default;
   Measurements(const Measurements&) = delete;
-  ~Measurements();  // the graph is as it was, since the context keeps it
+  ~Measurements();  // restores the graph, because the context keeps it
 
-  // Makes those below the root that would keep too much. Their results take their place in the graph.
+  // Renders the measurements below the root that would keep too much, and replaces them in the graph by their results.
   void make(const Ref<Context>&, Node* root, const OutputRequest&);
 
-  // One for each; the last one may have failed.
+  // One task for each measurement; the last one may have failed.
   const std::vector<Ref<RenderTask>>& tasks() const { return tasks_; }
   bool failed() const { return !tasks_.empty() && !tasks_.back()->error().empty(); }
 

@@ -53,39 +53,41 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
       context_(c),
       direct_(direct_output(c, root).program) {}
 
-// A client's own limit holds for what is there, too.
-bool MemoryLoad::counts_what_is_there() const {
+// Whether memory that exists anyway counts as well. It does on backends without
+// `streamsWholePasses`, and if the application has set a limit.
+bool MemoryLoad::counts_existing_memory() const {
   return !context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
 }
 
-// What cutting would not save: the destination, pictures that are read where they stand, and what a processor makes of
-// them in the destination itself.
-bool MemoryLoad::is_there(const Node& node) const {
-  if (counts_what_is_there()) return false;
+// Whether the node needs no memory that smaller pieces would save: the destination, sources that are read in place, and
+// a processor's result if that is written directly to the destination.
+bool MemoryLoad::needs_no_memory(const Node& node) const {
+  if (counts_existing_memory()) return false;
   if (const auto* surface = object_cast<SurfaceNode>(&node)) return surface->is_read_in_place(context_);
   if (const auto* provider = object_cast<ProviderNode>(&node)) return provider->is_whole(context_);
   const auto* program = object_cast<ProgramNode>(&node);
   if (!program || program != direct_) return program && is_root(*program);
   for (int32_t i = 0; i < program->child_count(); ++i)
-    if (!is_there(*program->child(i))) return false;
+    if (!needs_no_memory(*program->child(i))) return false;
   return true;
 }
 
-// Cutting would even add to those: each piece would copy its part.
-bool MemoryLoad::is_there_as_a_whole(const Node& node) const {
+// Whether a source is read in place, but only as a whole. Smaller pieces would even take more memory, as each would
+// copy its part.
+bool MemoryLoad::needs_no_memory_as_a_whole(const Node& node) const {
   const auto* surface = object_cast<SurfaceNode>(&node);
-  return surface && !counts_what_is_there() && !surface->is_read_in_place(context_) &&
+  return surface && !counts_existing_memory() && !surface->is_read_in_place(context_) &&
          surface->is_read_whole_in_place(context_);
 }
 
 bool MemoryLoad::reads_whole(const Node& input, bool fullExtents) const {
-  return (fullExtents && prefers_full_extent(&input)) || is_there_as_a_whole(input);
+  return (fullExtents && prefers_full_extent(&input)) || needs_no_memory_as_a_whole(input);
 }
 
 bool exceeds(const LXRect& r, uint64_t side) { return std::max(r.width, r.height) > static_cast<double>(side); }
 
 uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool fullExtents) const {
-  // What each pass reads. A node may be several inputs, and a processor has a pass for each region of an input.
+  // The inputs of each pass. A node may be several inputs, and a processor has a pass for each region of an input.
   std::vector<std::map<Node*, RegionUnion>> passes(1);
   const bool isProcessor = ProcessorNode::from(program.root());
   for (int32_t i = 0; i < program.child_count(); ++i) {
@@ -101,8 +103,8 @@ uint64_t MemoryLoad::read_by(ProgramNode& program, const LXRect& piece, bool ful
     for (const auto& [input, rects] : pass)
       for (const LXRect& r : rects) {
         if (exceeds(r, maxSize)) return kImpossibleLoad;
-        const bool isThere =
-            is_there(*input) || (is_there_as_a_whole(*input) && LXRectContainsRect(r, input->extent_unclamped()));
+        const bool isThere = needs_no_memory(*input) ||
+                             (needs_no_memory_as_a_whole(*input) && LXRectContainsRect(r, input->extent_unclamped()));
         if (!isThere) load += area(r) * bytes_per_pixel(*input, standard);
       }
     most = std::max(most, load);
@@ -114,7 +116,7 @@ uint64_t MemoryLoad::of_program(ProgramNode& program, const LXRect& piece, const
                                 bool fullExtents) const {
   const uint64_t read = exceeds(region, maxSize) ? kImpossibleLoad : read_by(program, piece, fullExtents);
   if (read == kImpossibleLoad) return read;
-  return is_there(program) ? read : area(region) * bytes_per_pixel(program, standard) + read;
+  return needs_no_memory(program) ? read : area(region) * bytes_per_pixel(program, standard) + read;
 }
 
 uint64_t MemoryLoad::of_region(ProgramNode& program, int32_t region, bool fullExtents) const {

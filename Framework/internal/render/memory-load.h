@@ -1,4 +1,4 @@
-// Estimates, before anything is allocated, of what the intermediates of a program graph take.
+// Estimates the memory for the intermediates of a program graph before anything is allocated.
 #pragma once
 #include "graph/programs/program-node.h"
 
@@ -8,9 +8,9 @@ inline constexpr uint64_t kImpossibleLoad = INT64_MAX;  // no texture is that la
 
 uint64_t area(const LXRect&);
 bool exceeds(const LXRect&, uint64_t side);
-// Of a node's stored pixels. Textures of clients count as the standard.
+// The bytes of a stored pixel. Textures of applications count as the standard.
 uint64_t bytes_per_pixel(const Node&, uint64_t standard);
-bool prefers_full_extent(const Node*);  // whatever part is asked for
+bool prefers_full_extent(const Node*);  // is best rendered as a whole, whatever region is requested
 bool is_root(const ProgramNode&);       // writes the destination
 
 class MemoryLoad {
@@ -19,29 +19,29 @@ class MemoryLoad {
 
   // Whether a piece reads all of an input, which costs less than a part of it.
   bool reads_whole(const Node& input, bool fullExtents) const;
-  // What a program reads to make a piece, and that with the region that the piece is of.
+  // The bytes that a program reads to compute a piece. of_program() adds the region to which the piece belongs.
   uint64_t read_by(ProgramNode&, const LXRect& piece, bool fullExtents) const;
   uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
-  // The largest of a region's tiles.
+  // The largest result of of_program() for the tiles of a region.
   uint64_t of_region(ProgramNode&, int32_t region, bool fullExtents) const;
-  // What stays while a region's tiles are made one after the other.
+  // The bytes that stay in use while a region's tiles are computed one after the other.
   uint64_t of_path(const ProgramNode&, int32_t region) const;
-  // The most that is alive at once when the graph is rendered in order.
+  // The peak memory if the graph is rendered in order.
   uint64_t peak(ProgramNode& root) const;
 
   const uint64_t standard;  // bytes of a working-format pixel
-  const uint64_t maxSize;   // of a texture's side
+  const uint64_t maxSize;   // the largest side of a texture
 
  private:
-  bool counts_what_is_there() const;
-  bool is_there(const Node&) const;
-  bool is_there_as_a_whole(const Node&) const;
+  bool counts_existing_memory() const;
+  bool needs_no_memory(const Node&) const;
+  bool needs_no_memory_as_a_whole(const Node&) const;
 
   const Context& context_;
-  const ProgramNode* const direct_;  // the processor that would take the place of the root
+  const ProgramNode* const direct_;  // the processor that writes the destination instead of the root, if there is one
 };
 
-// What tiles read of one input, joined where the union wastes less than a tenth.
+// The regions that tiles read of one input. Regions are merged if the union wastes less than a tenth.
 class RegionUnion {
  public:
   void insert(const LXRect&);

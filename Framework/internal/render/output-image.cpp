@@ -43,7 +43,7 @@ static Ref<Image> with_alpha_for(const Context& context, Ref<Image> image, Pixel
   return image;
 }
 
-// Several neighbouring pixels for each one that is computed, as the inputs of a kernel that packs them.
+// For formats that store several neighbouring pixels as one: passes them to a kernel that packs them.
 static Ref<Image> packed(Ref<Image> image, const output_swizzle_info& swizzle, const Affine& transform) {
   const double xdiv = static_cast<double>(swizzle.xdiv), ydiv = static_cast<double>(swizzle.ydiv);
   std::vector<LXPoint> taps;

@@ -2,6 +2,6 @@
 #include "render/prepare.h"
 
 namespace VL {
-// The image as the destination stores it: its colours, its alpha, its order of channels.
+// Converts an image to the colours, the alpha and the channel order of its destination.
 Ref<Image> output_image(const Context&, Ref<Image>, const OutputRequest&);
 }  // namespace VL

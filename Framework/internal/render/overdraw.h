@@ -2,5 +2,5 @@
 #include "device/render-types.h"
 
 namespace VL {
-uint64_t unionArea(const LXRectArray&);  // what the rectangles cover together, in whole pixels
+uint64_t unionArea(const LXRectArray&);  // the area of the union, in whole pixels
 }

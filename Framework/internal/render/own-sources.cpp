@@ -11,15 +11,15 @@
 
 namespace VL {
 
-// Whether each pixel takes the place of the one that it is made of.
+// Whether each output pixel replaces the very input pixel from which it is computed.
 static bool is_in_place(const ProgramNode& program, int32_t input, const PixelMemory& read,
                         const PixelMemory& written) {
-  const std::optional<Affine> way = program.way_to_pixel_of(input);
+  const std::optional<Affine> way = program.pixel_mapping_of(input);
   return way && !program.writer() && way->a == 1 && way->d == 1 && way->b == 0 && way->c == 0 &&
          read.holds(written, std::lround(way->tx), std::lround(way->ty));
 }
 
-bool eats_sources(const Context& context, ProgramNode& root, const PixelMemory& written, bool inPieces) {
+bool reads_overwritten_pixels(const Context& context, ProgramNode& root, const PixelMemory& written, bool inPieces) {
   if (!written.first) return false;
   inPieces |= root.rois()[0].tiles > 1;
   const ProgramNode* const writer = direct_output(context, root).program;
@@ -31,7 +31,7 @@ bool eats_sources(const Context& context, ProgramNode& root, const PixelMemory& 
       const PixelMemory read = leaf ? leaf->memory() : PixelMemory();
       if (!read.overlaps(written)) continue;
       const bool writes = program == (writer ? writer : &root);
-      // Whose pixels are copied for each piece are copied while the one before it is still being written.
+      // An LXImage is copied for each piece, perhaps while the piece before is still being written.
       const bool isCopiedForEach = inPieces && object_cast<LXNode>(leaf);
       eats |= !(program == &root && !isCopiedForEach && is_in_place(root, i, read, written)) &&
               (inPieces || (writes && !context.traits().copiesSources));

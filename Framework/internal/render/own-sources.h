@@ -1,5 +1,5 @@
-// Pictures that are rendered into the memory from which they are read. Where each pixel is made of the one that it
-// replaces, that goes well. Else the picture goes to memory of its own first.
+// Images that are rendered into the memory from which they are read. That works if each pixel is computed only from the
+// one that it replaces. Otherwise the image is rendered to other memory first.
 #pragma once
 #include "graph/programs/program-node.h"
 #include "surface/pixel-memory.h"
@@ -8,9 +8,9 @@ namespace VL {
 
 class Image;
 
-// Whether a program that writes the memory would read pixels that it has replaced. `inPieces`: it runs several times.
-bool eats_sources(const Context&, ProgramNode& root, const PixelMemory& written, bool inPieces);
-// Whether the picture is read from that memory at all.
+// Whether a program would read pixels of `written` that were replaced before. `inPieces`: it runs several times.
+bool reads_overwritten_pixels(const Context&, ProgramNode& root, const PixelMemory& written, bool inPieces);
+// Whether the image is read from that memory at all.
 bool reads(const Image&, const PixelMemory&);
 
 }  // namespace VL

@@ -1,4 +1,4 @@
-// Sizes of destinations in which a texture's pixel holds several of the picture's, or a part of one.
+// Sizes of destinations in which one pixel of a texture holds several of the image's pixels, or only a part of one.
 #pragma once
 #include <cmath>
 
@@ -16,7 +16,7 @@ inline LXRect scaled(const LXRect& r, const output_swizzle_info& s) {
   return {r.x * x, r.y * y, std::ceil(r.width * x), std::ceil(r.height * y)};
 }
 
-// Pixels that are packed together stay so.
+// Cuts a rectangle into parts, but not for packed formats, as pixels that are stored together must stay together.
 inline std::vector<Part> parts_of(const Image& image, const LXRect& rect, const output_swizzle_info& s) {
   return s.xdiv * s.ydiv == 1 ? parts_by_content(image, rect) : std::vector<Part>{{rect}};
 }

@@ -14,10 +14,10 @@ namespace {
 
 double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? 0 : r.width * r.height; }
 
-// What the composites below a rectangle take.
+// How much compositing a rectangle needs.
 struct Laid {
-  double pictures = 0;    // the pixels of each, once for every picture that may show in it
-  double composites = 0;  // once for each of them
+  double pictures = 0;    // the pixels of all composites, each multiplied by the number of layers that may show there
+  double composites = 0;  // the pixels of all composites
   double over() const { return pictures - composites; }
 };
 Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const Shortcuts::Readers& readers) {
@@ -26,7 +26,7 @@ Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const S
   const auto enter = [&](const Image& image, const LXRect& asked) {
     const Shortcuts::Way* way = part.shortcuts.find(image, asked, larger, readers);
     if (!way) return &image;
-    // They count as well: how much a cut saves is measured by all layers.
+    // Skipped layers count as well, because the saving is compared with the work for all layers.
     laid.composites += way->passed * pixels_in(asked);
     laid.pictures += way->passed * pixels_in(asked);
     return way->end;
@@ -39,12 +39,13 @@ Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const S
   return laid;
 }
 
-constexpr double kCostOfPart = 4e6;  // a graph of its own, in such pixels
+constexpr double kCostOfPart = 4e6;  // the cost of another render graph, as a number of composited pixels
 
 void cut(const Image& image, Part part, const Laid& laid, const Shortcuts::Readers& readers, std::vector<Part>& parts) {
-  constexpr double kStep = 64;  // so that rows begin where any surface's may
-  // Of a sheet, half shows half of the pictures. The large layers of a document show in most parts, which then need
-  // programs of their own and have hardly less to do.
+  // Parts begin at multiples of this within the rectangle, so that their rows may lie in the memory of any surface.
+  constexpr double kStep = 64;
+  // Half of a sheet shows half of its images. The large layers of a document show in most parts, which would need
+  // programs of their own and save hardly anything.
   constexpr double kLeastSaved = 0.25;
   if (laid.pictures > kCostOfPart) {
     const std::array<LXRect, 2> both = tile_policy::halves(part.rect, kStep);
@@ -64,8 +65,8 @@ void cut(const Image& image, Part part, const Laid& laid, const Shortcuts::Reade
 }  // namespace
 
 std::vector<Part> parts_by_content(const Image& image, const LXRect& rect) {
-  constexpr uint32_t kFewest = 8;  // operations one above the other, as any sheet of some pictures has
-  // Parts that show other numbers of pictures need programs of their own, which a small sheet must be worth.
+  constexpr uint32_t kFewest = 8;  // the least depth of a recipe to be cut; any sheet of some images is deeper
+  // Parts that show other numbers of images need programs of their own, which only pays for large sheets.
   constexpr double kLarge = 1 << 20, kMuchWork = 1e8;
   const double pixels = pixels_in(rect);
   Part whole{rect};
@@ -88,8 +89,8 @@ LXSize largest_read(const Image& root, const LXRect& rect) {
   return most;
 }
 
-// How many pixels are read for one, there. Kernels that reach in both directions mostly look for a place, and read
-// that.
+// How many pixels are read for one output pixel, along a row or column. Kernels that request more in both directions
+// usually read only one position in that region, so they don't count.
 static double reads_along_lines(const Image& image, const LXRect& made) {
   if (LXRectIsEmpty(made)) return 0;
   const LXRect one{std::floor(LXRectGetMidX(made)), std::floor(LXRectGetMidY(made)), 1, 1};

@@ -1,4 +1,4 @@
-// What is alive at once while a graph is rendered, region after region.
+// Estimates the peak memory of a render, by going through its regions in the order in which they are rendered.
 #include <map>
 
 #include "core/stack.h"
@@ -22,7 +22,7 @@ class LiveRegions {
   }
 
  private:
-  // As the renderer has them: a processor runs once for each region of an input.
+  // The inputs of each pass, as in the renderer: a processor runs once for each region of an input.
   static std::vector<std::vector<roiKey>> inputs_of_passes(const roiKey& key, int32_t tile) {
     const auto* program = object_cast<ProgramNode>(key.node);
     const bool isProcessor = program && ProcessorNode::from(program->root());
@@ -50,7 +50,7 @@ class LiveRegions {
     }
   }
 
-  // The client's own memory is there anyway.
+  // The application's own memory exists anyway.
   uint64_t size(const roiKey& key) const {
     const auto* surface = object_cast<SurfaceNode>(key.node);
     if (key.node->type() == Type::TextureNode || (surface && surface->is_read_in_place(context_))) return 0;
@@ -59,7 +59,7 @@ class LiveRegions {
   const Context& context_;
   const uint64_t standard_;
   uint64_t bytes_ = 0;
-  std::map<roiKey, size_t> live_;  // with the readers to come
+  std::map<roiKey, size_t> live_;  // regions in memory, with the number of readers still to come
 };
 
 }  // namespace

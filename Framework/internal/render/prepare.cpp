@@ -21,8 +21,7 @@ namespace VL {
 
 namespace {
 
-// A prepared graph as the context keeps it, with the nodes of its images, which borrow their resources anew for each
-// render.
+// A render graph in the context's cache, with the nodes of its images, which get their resources back for each render.
 class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::OptimizedRenderGraph> {
  public:
   static constexpr Type kType = Type::OptimizedRenderGraph;
@@ -32,8 +31,9 @@ class OptimizedGraph final : public NodeWithChildren, InstanceCounted<Type::Opti
   bool may_be_extended_range() const override { return false; }
 
   void note_reads(const RegionMap&, const BorrowerMap&);
-  // Whether nothing is missing for this recipe of the same shape. What a client's kernel or processor reads may depend
-  // on more than its arguments, as where a mask is empty, and what nobody read got no nodes.
+  // Whether the graph has all nodes that this recipe needs, which has the same structure. An application's kernel or
+  // processor may request other regions than before, even with equal arguments, for example where a mask is empty.
+  // Images that weren't requested got no nodes.
   bool has_all_read_by(const BorrowerMap&) const;
 
   ImageToNodeMap nodes;
@@ -65,7 +65,7 @@ bool OptimizedGraph::has_all_read_by(const BorrowerMap& images) const {
   });
 }
 
-// What decides the shape of the graph: the images with their arguments, but not what their sources hold.
+// Digests what decides the structure of the graph: the images with their arguments, but not the contents of sources.
 void gather_digests(Context& context, const Image* root, WholeRecipe& recipe) {
   const SignpostTimer timer(vl_signpost_log_render(), context.index(), 0, "traverse_gathering_digests", 34);
   RenderGraphDigestMap& digests = recipe.digests;
@@ -102,7 +102,7 @@ uint64_t request_key(const Context& context, ImageDigestForRenderGraphCache imag
   return hash.digest();
 }
 
-// Each node's digest covers what is below it. Sources of unknown content count the frame.
+// Each node's digest covers what is below it. Sources of unknown content add the frame number.
 void digest_nodes(const Context& context, Node* root) {
   GraphObject::traverse_unique(root, [&](Node* node, int32_t) {
     XXHashHelper hash;
@@ -114,7 +114,7 @@ void digest_nodes(const Context& context, Node* root) {
   });
 }
 
-// The nodes of the image graph, children before parents.
+// Creates the render nodes of a recipe, children before parents.
 void build_nodes(Context& context, const Image* image, const OutputRequest& request, WholeRecipe& recipe,
                  OptimizedGraph& graph) {
   ImageToNodeMap& nodes = graph.nodes;
@@ -158,7 +158,7 @@ Ref<Node> optimized(Context& context, Ref<Node> root, const Image& image, const 
   constexpr uint32_t kManySources = 8;
   if (image.source_count() > kManySources) edit_pictures_apart(root.get());
 
-  // What is never computed by a program needs one above it that copies its pixels.
+  // A source or a processor at the top needs a program that copies its pixels.
   const Node* top = root.get();
   while (top->is_identity() || top->type() == Type::NoopNode) top = top->child(0);
   if (is_image_type(top->type()) || top->type() == Type::ProcessorNode || top->type() == Type::ConvertNode)

@@ -9,7 +9,7 @@ namespace VL {
 
 class RenderDestination;
 
-// What is the same for all parts of a picture. The first request that needs it gathers it.
+// What all parts of a render have in common. The first request that needs it computes it.
 struct WholeRecipe {
   RenderGraphDigestMap digests;
   BorrowerMap borrowers;
@@ -17,33 +17,33 @@ struct WholeRecipe {
   HalvingsMap halvings;
 };
 
-// What a request wants of the picture.
+// What a request needs of the image.
 struct OutputRequest {
   const char* name;  // of the request, in logs and dumps
   LXRect rect = LXRectNull;
-  const RenderDestination* destination = nullptr;  // given: the image has the destination's colours already
+  const RenderDestination* destination = nullptr;  // if given, the image is in its colour space already
   Ref<LXColorSpace> colorSpace;
   PixelFormat format = kVLFormatNil;
   output_swizzle_info swizzle;
   Affine transform;                      // from the image to the destination
-  TextureDescriptor* texture = nullptr;  // that is rendered to; may become one that encodes sRGB
+  TextureDescriptor* texture = nullptr;  // the destination's texture; may become one that encodes sRGB
   bool isAwaited = false;                // the caller needs the pixels before it goes on
   bool isPart = false;                   // its task is joined with those of others
-  // No task comes where the destination can't take the picture, because that is read from there.
+  // Whether the render may return null if the image would read pixels of the destination that were replaced before.
   bool mayBeDeclined = false;
-  PixelMemory memory;                    // that is written, if it is known
+  PixelMemory memory;                    // the destination's, if it is known
   WholeRecipe* recipe = nullptr;         // shared by all requests that render a part of the image
-  const Shortcuts* shortcuts = nullptr;  // of this part
+  const Shortcuts* shortcuts = nullptr;  // the shortcuts of this part
 };
 
 struct GraphWithDepth {
-  Ref<Node> node;  // none when the image gave none
+  Ref<Node> node;  // null if no render graph could be made
   uint32_t depth = 0;
 };
 
-// The graph comes from the context's cache when an equal request was made before.
+// The graph comes from the context's cache if an equal request was made before.
 GraphWithDepth prepare_initial_graph(Context&, const Ref<Image>&, const OutputRequest&);
-// After the render: cached graphs give back what they had borrowed.
+// Call this after the render: the nodes of cached graphs release their resources.
 void traverse_releasing_resources(Node* root);
 
 }  // namespace VL

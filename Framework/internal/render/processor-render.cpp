@@ -1,4 +1,4 @@
-// Runs a processor on what was rendered for its inputs.
+// Runs a processor on its rendered inputs.
 #include "Plexa/DeviceWork.h"
 #include "core/timer.h"
 #include "device/context.h"
@@ -11,7 +11,7 @@
 
 namespace VL {
 
-// The leaf that is read directly, below nodes that only mark something.
+// Returns the source that is read directly, below markers such as NoopNode.
 static LeafNode* leaf_below(Node* node) {
   while (node && node->type() == Type::NoopNode) node = node->child(0);
   return node && is_image_type(node->type()) ? static_cast<LeafNode*>(node) : nullptr;
@@ -53,7 +53,7 @@ void ProcessorNode::render(TileTask* task, Context& context, const std::vector<P
   if (processor_.synchronizeInputs || !count) {
     const VerboseSignpostTimer wait(vl_signpost_log_render(), context.index(), index(), "processor_syncinputs", 0);
     for (const ProcessorPixels& input : call.inputs) PlexaWaitForDevices(input.surface, kPlexaLockReadOnly);
-    PlexaWaitForDevices(surface, 0);  // earlier passes may still read what it held before
+    PlexaWaitForDevices(surface, 0);  // earlier passes may still read its old content
   }
   if (task && task->directProcessor == this) call.output.writing = task->directWriting;
   if (processor_.callback) processor_.callback(call);

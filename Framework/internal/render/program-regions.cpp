@@ -6,8 +6,8 @@
 
 namespace VL {
 
-// Programs that lie on every way to a shared one may be asked for several regions at once and compute their union; the
-// others must not, or the shared one would be asked for more than both need.
+// Finds the programs that may compute the union of several requested regions at once. If a program is shared, only
+// those on all paths to it may. Otherwise the shared one would be asked for more than its readers need.
 static void find_mergeable(Node& node, Node* parent, std::vector<Node*>& path, Node::UseCountMap& uses) {
   if (parent) path.push_back(parent);
   useCountDepth& use = uses[&node];
@@ -18,7 +18,7 @@ static void find_mergeable(Node& node, Node* parent, std::vector<Node*>& path, N
   if (node.child_count() && use.count >= 2) {
     uint32_t most = 0;
     for (Node* ancestor : path) most = std::max(most, ++use.ancestors[ancestor]);
-    if (most == use.count) {  // the last way to the node
+    if (most == use.count) {  // the last path to the node
       for (const auto& [ancestor, ways] : use.ancestors)
         if (ways < use.count) uses[ancestor].merge = 0;
       use.ancestors.clear();
@@ -46,8 +46,8 @@ void RegionRecorder::ask_inputs(ProgramNode& program, int32_t region, const LXRe
   }
 }
 
-// One reading of the inputs for all regions together, where that fits the budget. A processor that reads an input in
-// several parts runs for each part of what it makes, which the parts for all of it are not.
+// Requests the inputs once for all regions together, if that fits the budget. Not for a processor that reads an input
+// in several parts: it runs for each part, and those for the union are others.
 bool RegionRecorder::record_union(ProgramNode& program) {
   const LXRect all = program.roi();
   for (int32_t i = 0; i < program.child_count(); ++i)
@@ -99,7 +99,7 @@ void RegionRecorder::record(ProgramNode& program, bool mergeable) {
   }
 }
 
-// Parents first, so that a program knows all that is asked of it before it asks its own inputs.
+// Parents come first, so that a program knows all requests before it requests its own inputs.
 ProgramLoad record_program_regions(Context& context, ProgramNode& root) {
   Node::UseCountMap uses = Node::BuildMapToUseCount(&root);
   std::vector<Node*> path, order;

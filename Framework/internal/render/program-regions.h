@@ -1,4 +1,4 @@
-// Which rectangles each program of a tile computes, in how many pieces, and what each piece reads.
+// Decides which regions each program of a tile computes, in how many pieces, and which regions each piece reads.
 #pragma once
 #include "graph/programs/program-node.h"
 
@@ -9,11 +9,10 @@ struct ProgramLoad {
   uint64_t path = 0;   // the most that stays from one piece to the next
 };
 
-// The context was told to end the render while its regions were being recorded, which may take long.
+// Thrown if the render is aborted while its regions are being recorded, which may take long.
 struct RecordingAborted {};
 
-// Records the regions on all programs below the root, whose own first one is there already; it is doubled in pieces
-// that often.
+// Records the regions of interest on all programs below the root. The root's own must be recorded already.
 ProgramLoad record_program_regions(Context&, ProgramNode& root);
 
 }  // namespace VL

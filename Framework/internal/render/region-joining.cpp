@@ -1,4 +1,4 @@
-// When all that is asked of a program is made at once.
+// Decides when all requested regions of a program are computed at once.
 #include <algorithm>
 #include <map>
 #include <set>
@@ -9,7 +9,7 @@
 
 namespace VL {
 
-// The most pixels that one program asks for, those in several of its regions each time.
+// The most pixels that a single reader requests. Those in several of its regions count several times.
 static uint64_t asked_by_one_reader(const SerialRectArray& regions) {
   std::map<const Node*, uint64_t> asked;
   for (const auto& entry : regions) {
@@ -22,14 +22,14 @@ static uint64_t asked_by_one_reader(const SerialRectArray& regions) {
   return most;
 }
 
-// Pieces of what stands above read beyond their edges, and those that make what they read do so again. Below many wide
-// filters, most of a picture would be made several times. So it is made once there, and stays until all have read it.
-// That a second reader wants a part once more, such as a band of a page that was measured before, is no reason yet.
-// Without this, five wide filters on 24 megapixels take 9 s for 2.
+// Filters read beyond the edges of a piece, and the filters below them do so again. With many wide filters, most of an
+// image would be computed several times. So it is computed once, and kept until all have read it. A second reader that
+// needs a part again, such as a band of a page that was measured before, is no reason yet. Without this, five wide
+// filters on 24 megapixels take 9 s instead of 2.
 void RegionRecorder::join_repeated(ProgramNode& program) {
   constexpr double kWorthKeeping = 1.25, kWorthSharing = 1.5;
-  constexpr uint64_t kAliveAtOnce = 2;  // while one such picture is made of another
-  constexpr uint64_t kPartToKeep = 8;   // of the device's memory
+  constexpr uint64_t kAliveAtOnce = 2;  // two such images are in memory while one is computed from the other
+  constexpr uint64_t kPartToKeep = 8;   // they may take 1/8 of the device's memory
   if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
   const LXRect all = program.roi();
   if (program.rois_count() < 2 || exceeds(all, load_.maxSize)) return;
@@ -49,10 +49,10 @@ void RegionRecorder::join_repeated(ProgramNode& program) {
   budget_ = std::max(budget_, LinkMaxima(program.rois()[0]).path + bytes + context_.bytesLimit());
 }
 
-// A small picture that was made of a large one, such as a map of a page's light, is read piece by piece. Each piece may
-// need the large one from edge to edge, so it is made once for all of them.
+// A small image that is computed from a large one, such as a map of a page's brightness, is read piece by piece. Each
+// piece may need the whole large image, so the small one is computed once for all pieces.
 void RegionRecorder::join_small(ProgramNode& program) {
-  constexpr uint64_t kSmallPart = 32;  // of the budget
+  constexpr uint64_t kSmallPart = 32;  // a small image takes at most 1/32 of the budget
   SerialRectArray& asked = program.rois();
   const LXRect all = asked.unionRect();
   if (std::max(all.width, all.height) > static_cast<double>(load_.maxSize)) return;

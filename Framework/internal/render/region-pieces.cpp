@@ -28,7 +28,8 @@ bool RegionRecorder::fit(ProgramNode& program, int32_t region, uint64_t above, b
   }
 }
 
-// Inputs that are kept whole between renders are read whole, as long as the tile covers the render and they fit.
+// Whether inputs that are cached as a whole may also be computed as a whole. The tile must cover the render, and they
+// must fit the budget.
 bool RegionRecorder::allows_full_extents(const ProgramNode& program, uint64_t above) const {
   const IRect all = IRectFromLXRect(context_.renderRect), tile = IRectFromLXRect(context_.currentTileRect);
   if (all.width != tile.width || all.height != tile.height) return false;
@@ -55,7 +56,7 @@ bool RegionRecorder::allows_full_extents(const ProgramNode& program, uint64_t ab
   return any;
 }
 
-// Cuts further while an input would need more than what is left for it.
+// Cuts a region further, while an input would need more memory than is left for it.
 void RegionRecorder::split_for_inputs(ProgramNode& program, int32_t region, uint64_t above) {
   const uint64_t own = is_root(program) ? 0 : area(program.roi(region)) * bytes_per_pixel(program, load_.standard);
   while (may_split(program, region)) {
@@ -89,7 +90,8 @@ RegionRecorder::Pieces RegionRecorder::split(ProgramNode& program, int32_t regio
   program.rois()[region].tiles = asked;
   fit(program, region, above, false, load);
   split_for_inputs(program, region, above);
-  // Pieces gain nothing where each reads as much as the whole, as from a processor that makes all of its image or none.
+  // Pieces gain nothing if each reads as much as the whole, for example from a processor that only renders its whole
+  // image.
   const LXRect all = program.roi(region);
   int32_t& pieces = program.rois()[region].tiles;
   if (pieces > asked && load_.of_region(program, region, false) == load_.of_program(program, all, all, false))

@@ -1,4 +1,4 @@
-// Records what a program of a tile computes, and asks its inputs for what that reads.
+// Decides in which pieces a program of a tile is computed, and records on its inputs the regions that these read.
 #pragma once
 #include <algorithm>
 
@@ -7,7 +7,7 @@
 
 namespace VL {
 
-// The largest numbers of those who ask for a region.
+// The largest values among the readers of a region.
 struct LinkMaxima {
   uint64_t path = 0, load = 0;
   uint32_t distance = 0;
@@ -25,7 +25,8 @@ class RegionRecorder {
   RegionRecorder(Context& c, ProgramNode& root) : context_(c), load_(c, root), budget_(c.bytesLimit()) {}
 
   void record(ProgramNode&, bool mergeable);
-  // What is worth more than the usual budget counts as all of that.
+  // `join_repeated` may raise the budget. Loads within it count as the usual budget at most, so that the tile isn't
+  // cut.
   ProgramLoad finished() const {
     const uint64_t usual = context_.bytesLimit();
     return {result_.bytes <= budget_ ? std::min(result_.bytes, usual) : result_.bytes, result_.path};
@@ -35,13 +36,14 @@ class RegionRecorder {
   bool record_union(ProgramNode&);
   void ask_inputs(ProgramNode&, int32_t region, const LXRect& piece, const parentROI&, bool fullExtents);
 
-  // In region-joining.cpp: when all that is asked of a program is made at once.
+  // In region-joining.cpp: when all requested regions of a program are computed at once.
   void join_repeated(ProgramNode&);
   void join_small(ProgramNode&);
 
-  // In region-pieces.cpp: into how many pieces a region is cut. `above` is what the way up to the root keeps meanwhile.
+  // In region-pieces.cpp: into how many pieces a region is cut. `above`: the bytes that its readers up to the root keep
+  // meanwhile.
   struct Pieces {
-    uint64_t load;     // of the largest
+    uint64_t load;     // bytes that the largest piece needs
     bool fullExtents;  // inputs that are kept between renders are read whole
   };
   Pieces split(ProgramNode&, int32_t region, uint64_t above);

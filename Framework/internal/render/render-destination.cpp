@@ -39,7 +39,8 @@ const void* RenderToBitmap::pointer() const { return bitmap_->pixels; }
 uint64_t RenderToBitmap::width() const { return bitmap_->width; }
 uint64_t RenderToBitmap::height() const { return bitmap_->height; }
 
-// The destination's first pixel is the origin of the image's coordinates. Only what lies inside is rendered.
+// The destination's first pixel is the origin of the image's coordinates. Only pixels inside the destination are
+// rendered.
 Ref<RenderTask> RenderToBitmap::render(const Ref<Image>& image, const LXRect&, const Ref<Context>& context) const {
   const LXRect inside{0, 0, static_cast<double>(width()), static_cast<double>(height())};
   const LXRect rect = LXRectIntersection(renderRectangle(*image), inside);
@@ -102,10 +103,11 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const LXRect& s
     return image_render_to_surface(context, image, rect, surface_, this);
   }
   bool direct = context->format_is_directly_supported_for_output(f, DestinationType::Surface);
-  if (!direct && !context->is_cpu())  // those write no planes, and would be asked in vain
+  if (!direct && !context->is_cpu())  // the software renderer can't write planes
     direct = !format_is_packed(f) && starts_even(rect) &&
              context->format_is_supported_for_output(f, DestinationType::Surface);
-  direct = direct && context->format_is_directly_supported_for_input(format_of_plane(f, 0));  // with its own codes
+  // The context must know the codes of the planes, such as 10 bits within 16.
+  direct = direct && context->format_is_directly_supported_for_input(format_of_plane(f, 0));
   // A pixel is read with the chroma of its neighbours, which must not have been replaced by then.
   direct = direct && !reads(*image, memory_of(surface_)) && LXRectContainsRect(shown, rect);
   if (direct && aligned && std::max(width(), height()) <= context->max_texture_size())

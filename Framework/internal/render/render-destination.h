@@ -24,13 +24,13 @@ class RenderDestination : public Object {
   std::string label;
   Ref<LXColorSpace> colorspace;
   PixelFormat format = kVLFormatNil;
-  bool isAwaited = false;  // whoever renders there waits for the pixels at once
+  bool isAwaited = false;  // the caller waits for the pixels
 
-  virtual const void* pointer() const { return nullptr; }  // names it in debugging output
+  virtual const void* pointer() const { return nullptr; }  // names the destination in debugging output
   virtual uint64_t width() const { return 0; }
   virtual uint64_t height() const { return 0; }
-  // Never null: what can't be rendered gives a task with the reason. The image has more than is to be shown of it only
-  // where pixels share their chroma, in which the others have their part.
+  // Never returns null: if the image can't be rendered, the task has an error. `shown` is smaller than the image only
+  // for formats whose pixels share their chroma, to which the pixels around contribute.
   virtual Ref<RenderTask> render(const Ref<Image>&, const LXRect& shown, const Ref<Context>&) const = 0;
 
  protected:

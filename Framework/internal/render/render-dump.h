@@ -1,4 +1,4 @@
-// What a render makes, as files in VL_TEMP_DIR, where VL_PRINT_TREE asks for them.
+// Writes the results of a render to files in VL_TEMP_DIR, if VL_PRINT_TREE asks for it.
 #pragma once
 #include <functional>
 
@@ -8,10 +8,10 @@
 
 namespace VL {
 
-// Once the render is complete; `show` is asked for the destination's pixels only then.
+// Waits until the render is complete, and then calls `show` for the destination's pixels.
 void dump_output(const Context&, RenderTask&, const std::function<Ref<LXImage>()>& show);
-// Once its program is done. The names hold the number of the program's node and the region; that of a texture file also
-// the program's name, which is asked for beforehand.
+// Call this once the program is done. File names have the number of the program's node, and the region. Those of
+// texture files also have the program's name, which must be asked for beforehand.
 void dump_intermediate(const Context&, const intermediate_t&, NodeIndex, const std::string& programName);
 std::string name_for_dumps(const ProgramNode&);
 

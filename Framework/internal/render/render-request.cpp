@@ -10,7 +10,7 @@
 
 namespace VL {
 
-// To a surface of its own first, and from there to the destination.
+// Renders to a surface of its own, and copies that to the destination.
 static Ref<RenderTask> render_by_way(const Ref<Context>& context, const GraphWithDepth& graph, OutputRequest request,
                                      const std::function<bool()>& set_destination) {
   const DestinationDescriptor to = context->destination_descriptor();

@@ -1,5 +1,5 @@
-// The ways into a render. Each prepares the render graph, cuts the rectangle into tiles that fit the memory, renders
-// them and gives back what the graph had borrowed. Failures are tasks with the reason, never null.
+// The entry points of a render. Each prepares the render graph, cuts the rectangle into tiles that fit the memory,
+// renders them, and releases the graph's resources. Failures are tasks with an error, never null.
 #pragma once
 #include "core/object.h"
 #include "device/render-types.h"
@@ -16,11 +16,11 @@ class Image;
 class RenderDestination;
 class RenderTask;
 
-// The whole image, into the destination that the function sets on the context. It may be set several times. The memory
+// Renders the whole image into the destination that the function sets on the context, perhaps several times. The memory
 // is the destination's, if it is known.
 Ref<RenderTask> image_render(const char* name, const Ref<Context>&, const Ref<Image>&, const RenderDestination*,
                              const PixelMemory&, const std::function<bool()>& set_destination);
-// Into what the context draws on itself.
+// Renders into the context's own drawable.
 void image_render_to_display(const Ref<Context>&, const Ref<Image>&, const LXRect&, PixelFormat);
 Ref<RenderTask> image_render_to_surface(const Ref<Context>&, const Ref<Image>&, const LXRect&, const Ref<Plexa>&,
                                         const RenderDestination*);

@@ -44,8 +44,8 @@ bool bind_leaf(Context& context, LeafNode& leaf, const LXRect& region, const Sam
 
 SamplerSlot slot_of_sampler(const ProgramNode& program, const TextureSampler& sampler, int32_t argument,
                             KernelArgumentType type, Drawn drawn) {
-  // Where only the centres of pixels are read, the nearest one gives the same in less time, and keeps neighbours out
-  // that are infinitely bright or no numbers, which would spoil a mean of which they are no part.
+  // If only the centres of pixels are read, nearest sampling gives the same in less time. It also ignores infinite and
+  // NaN neighbours, which spoil an interpolation even with a weight of 0.
   const bool centers = drawn == Drawn::IntoPixels && type == kArgument_sampler;
   const bool nearest = centers && program.child_can_sample_nearest(sampler.index);
   return {argument, nearest ? SampleMode::Nearest : sampler.sampleMode,

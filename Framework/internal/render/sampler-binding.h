@@ -16,17 +16,17 @@ class TextureSampler;
 class TileTask;
 enum KernelArgumentType : int32_t;
 
-// Where the pixels of a pass are drawn: into pixels of the destination, or wherever a client's matrices put them.
+// Where a pass draws its pixels: into pixels of the destination, or anywhere, by an application's matrices.
 enum class Drawn : uint8_t { IntoPixels, Anywhere };
 
-// How a program reads an input.
+// The slot and the sampler modes for an input of a program.
 SamplerSlot slot_of_sampler(const ProgramNode&, const TextureSampler&, int32_t argument, KernelArgumentType, Drawn);
 
-// What backends without 10-bit textures read of a source: a plane, where there are two, or all of it.
+// For backends without 10-bit textures: the format of one plane of a source that has two, or the source's own.
 TextureDescriptor texture_of_plane(const TextureDescriptor& source, int32_t plane);
 
-// Binds what a pass reads of an input to an argument, by the context's bind functions; false when there is nothing to
-// bind. The surfaces that the device then reads are handed to the caller, who keeps them until it is done.
+// Binds the pixels that a pass reads of an input to an argument. Returns false if there are none. The caller must keep
+// the surfaces in `held` until the device has read them.
 bool bind_sampler(Context&, const parentROI& pass, const TextureSampler&, int32_t argument, KernelArgumentType,
                   TileTask&, std::vector<SurfaceUse>& held, Drawn = Drawn::IntoPixels);
 

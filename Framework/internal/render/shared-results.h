@@ -1,5 +1,5 @@
-// What several tiles of a request read alike, such as a picture that a filter needs as a whole: it is made for the
-// first of them and kept for the others.
+// Results that several tiles of a request read, such as an image that a filter needs as a whole. They are computed for
+// the first tile and kept for the others.
 #pragma once
 #include "graph/programs/program-node.h"
 #include "render/texture-manager.h"
@@ -8,14 +8,14 @@ namespace VL {
 
 class SharedResults {
  public:
-  // A tile is going to read the regions that are recorded below the root.
+  // Announces a tile that will read the regions recorded below the root.
   void expect(ProgramNode& root);
-  // One of those readers has come. Nothing when it is the first, or the result was given up.
+  // Returns the result to one of the announced tiles; null for the first, and if the result was given up.
   Intermediate take(const ProgramNode&, const LXRect& region);
-  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // by readers to come
+  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // whether another tile will read the result
   void keep(const ProgramNode&, Intermediate);
   bool holds(const Intermediate&) const;
-  void give_up();  // the memory; what is asked for again is made again
+  void give_up();  // frees the memory; results that are needed again are computed again
 
  private:
   struct Key {

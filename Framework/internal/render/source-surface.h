@@ -1,4 +1,4 @@
-// The pixels of a source as one surface, also where it delivers them in tiles.
+// Returns the pixels of a source as one surface, even if it delivers them in tiles.
 #pragma once
 #include "device/surface-cache.h"
 #include "graph/nodes/sources/tileable.h"
@@ -8,7 +8,8 @@ namespace VL {
 class Context;
 class LeafNode;
 
-// Readers of neighbouring regions share the tiles, so that each is asked for once. Empty when no surface can be made.
+// Readers of neighbouring regions share the tiles, so that each tile is requested once. Empty if no surface can be
+// made.
 SurfaceUse surface_of_source(Context&, LeafNode&, const LXRect& region, Tileable::Stats&);
 
 }  // namespace VL

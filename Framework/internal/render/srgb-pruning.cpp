@@ -15,7 +15,7 @@ namespace VL {
 
 namespace {
 
-// A render graph, readers first, and what they want.
+// The nodes of a render graph, parents first, and which of them are read as sRGB-encoded values.
 struct Survey {
   std::vector<Node*> nodes;
   std::vector<SRGBNode*> decoders;
@@ -37,7 +37,7 @@ struct Survey {
     }
   }
 
-  // Those that are computed between their pixels too, as the transforms and warps above them land there.
+  // The nodes that are evaluated at fractional positions, because a transform or warp above reads them there.
   std::unordered_set<const Node*> computed_between_pixels() const {
     std::unordered_set<const Node*> found;
     for (const Node* node : nodes) {
@@ -51,7 +51,7 @@ struct Survey {
   }
 };
 
-// Nodes that others are to take the place of.
+// Replaces nodes by others.
 class Replacements {
  public:
   void replace(const Node* node, Ref<Node> other) {
@@ -68,7 +68,7 @@ class Replacements {
 
  private:
   std::unordered_map<const Node*, Ref<Node>> inPlaceOf_;
-  std::vector<Ref<Node>> kept_;  // which are still among the nodes
+  std::vector<Ref<Node>> kept_;  // replaced nodes, to which others may still point
 };
 
 }  // namespace
@@ -77,7 +77,8 @@ void prune_input_srgb(const Context& context, Node* root) {
   const Survey survey(root);
   const std::unordered_set<const Node*> between = survey.computed_between_pixels();
   Replacements replacements;
-  // Those who land between pixels counted on the texture. Now an intermediate holds the light that they mix.
+  // The program decodes now, not the texture. Nodes that are resampled then need an intermediate, so that linear light
+  // is interpolated.
   const auto leave_to_program = [&](const Node* light) {
     if (between.contains(light))
       replacements.replace(
@@ -95,7 +96,7 @@ void prune_input_srgb(const Context& context, Node* root) {
       texture->srgb = 1;
     }
   }
-  // Under alpha a program decodes as fast, unless it would need a pass of its own.
+  // A program decodes premultiplied colours as fast as a texture, unless that takes a pass of its own.
   for (const Node* light : between) {
     LeafNode* source = SRGBNode::source_decoded_under_alpha(*light);
     const Node* step = source ? light->child(0) : nullptr;

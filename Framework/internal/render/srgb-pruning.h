@@ -3,9 +3,9 @@
 
 namespace VL {
 
-// Sources whose every reader decodes sRGB first are bound as textures that decode it.
+// If all readers of a source decode sRGB first, its texture does that instead.
 void prune_input_srgb(const Context&, Node* root);
-// A final encoding is left to the output texture, where it can do that. Returns the new root.
+// Leaves a final encoding to the output texture, if that can do it. Returns the new root.
 Ref<Node> prune_output_srgb(const Context&, Ref<Node> root, TextureDescriptor&);
 
 }  // namespace VL

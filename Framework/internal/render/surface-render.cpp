@@ -16,7 +16,8 @@
 namespace VL {
 namespace {
 
-// Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd ones.
+// Kernels that exchange values between neighbours, or write several pixels at once, leave out the last odd row or
+// column. This chooses others for odd sizes.
 void use_kernels_for_odd_sizes(output_swizzle_info& swizzle, const LXRect& rect) {
   const auto width = static_cast<int64_t>(rect.width), height = static_cast<int64_t>(rect.height);
   const auto replace = [&](SwizzleType combine, SwizzleType simd, SwizzleType by, bool withHeight) {
@@ -38,7 +39,7 @@ bool needs_bitmap_route(const Context& context, PixelFormat f) {
          (f == kVLFormatRGB8 || f == kVLFormatRGB16 || f == kVLFormatRGBh || f == kVLFormatRGBf);
 }
 
-// Straight into the surface, in as many parts as its content asks for.
+// Renders directly into the surface, in as many parts as its content needs.
 Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                     const Ref<Plexa>& surface, const RenderDestination* destination,
                                     const output_swizzle_info& swizzle) {
@@ -71,7 +72,7 @@ Ref<RenderTask> render_into_surface(const Ref<Context>& context, const Ref<Image
   return task;
 }
 
-// Into the surface's memory, where no texture can show it.
+// Renders into the surface's memory, if the surface can't be used as a texture.
 Ref<RenderTask> render_through_bitmap(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect,
                                       const Ref<Plexa>& surface, const RenderDestination* destination) {
   if (PlexaGetPlaneCount(surface) >= 2) return RenderTask::failed("Unsupported format for large or biplanar surfaces");

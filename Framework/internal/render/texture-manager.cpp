@@ -12,7 +12,7 @@ const Ref<Plexa>& empty_surface() {
   return bwLeakedSingleton([] { return CreateSurface(1, 1, 0, PixelFormatType_from_format(kVLFormatBGRA8), false); });
 }
 
-// The same pixels are other content where they are stored in another way.
+// The key of an intermediate in the surface cache. Pixels that are stored in another way are another content.
 SurfaceContent TextureManager::content_of(const Request& request, const Context& context) {
   const IntermediateDescriptor& d = request.descriptor;
   return {.format = PixelFormatType_from_format(d.format),

@@ -15,7 +15,7 @@ namespace VL {
 
 namespace {
 
-// An input of one pass: a region of another program or of a leaf, and the link that asked for it.
+// An input of one pass: a region of another program or of a source, and the link that requested it.
 struct PassInput {
   roiKey key;
   parentROI link;
@@ -25,23 +25,23 @@ struct PassInput {
 struct Region {
   ProgramNode& program;
   const roiKey key;
-  const bool isRoot;  // which goes to the destination
+  const bool isRoot;  // whether the result goes to the destination
   const TextureManager::Request request;
   Intermediate result;  // none for the root, nor for others before a pass needs it
-  const bool isThere;   // since an earlier render
+  const bool isThere;   // the pixels are those of an earlier render
 };
 
 class TileRenderer {
  public:
   TileRenderer(Context&, TileTask&, SharedResults&);
 
-  // False after an error; nothing above is rendered then.
+  // False after an error. Programs that read the region are not rendered then.
   bool render(const roiKey&, bool isRoot);
   void abandon();
   void clear_up();
 
  private:
-  bool goes_on();  // the client hasn't aborted the render
+  bool goes_on();  // false if the application has aborted the render
   std::vector<PassInput> inputs_of_pass(ProgramNode&, const parentROI& self);
   bool render_inputs(const std::vector<PassInput>&);
   bool render_pass(Region&, const parentROI& self);
@@ -54,7 +54,8 @@ class TileRenderer {
   TileTask& task_;
   TextureManager& textures_;
   SharedResults& shared_;
-  bool belowShared_ = false;  // what is made now serves a shared result, so later tiles don't ask for it
+  // Set while the inputs of a shared result are rendered, which later tiles don't need.
+  bool belowShared_ = false;
   std::vector<std::weak_ptr<intermediate_t>> made_;
   std::set<const Node*> awaited_;  // processors that start when their inputs are complete, and all below them
 };
@@ -77,7 +78,7 @@ bool is_read_by_processor(const Node& node) {
   return false;
 }
 
-// Where a processor reads several regions of an input, it runs once for each, though one rectangle may serve them all.
+// The number of passes for a tile. A processor that reads several regions of an input runs once for each.
 int32_t passes_of_tile(ProgramNode& program, int32_t region, int32_t tile) {
   int32_t last = 0;
   const auto visit = [&](const parentROI& link, int32_t) { last = std::max(last, link.regionIndex); };
@@ -89,7 +90,7 @@ int32_t passes_of_tile(ProgramNode& program, int32_t region, int32_t tile) {
   return last + 1;
 }
 
-// The regions of the program's inputs that were asked for by this tile's pass, those with the shortest way up first.
+// The regions of the program's inputs that this tile's pass requested, those nearest to the root first.
 std::vector<PassInput> TileRenderer::inputs_of_pass(ProgramNode& program, const parentROI& self) {
   std::multimap<uint32_t, PassInput> byDistance;
   for (int32_t c = 0; c < program.child_count(); ++c) {
@@ -119,14 +120,15 @@ bool TileRenderer::render_inputs(const std::vector<PassInput>& inputs) {
   return true;
 }
 
-// Before the next intermediate: lets finished work give its memory back, then gives up what can be made again.
+// Makes room for the next intermediate: waits for work whose memory can then be reused, and frees what can be computed
+// again.
 void TileRenderer::make_room(uint64_t bytes) {
   const bool limited = context_.intermediateMemoryTargetMB || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
   const uint64_t limit = limited ? context_.bytesLimit() : context_.max_device_memory() / 2;
   const uint64_t own = GetSurfaceCacheNonVolatileSizeForContext(context_.index());
   const uint64_t used = context_.memoryLimitMB ? own : GetSurfaceCacheNonVolatileSize();
   if (used + textures_.wiredBytes() + bytes <= limit) {
-    // While the device is behind, nothing that it still reads can make room for what comes next.
+    // If the device is far behind, wait: memory that it still reads can't be reused.
     constexpr uint64_t kBudgetsAhead = 2;
     if (own + bytes > kBudgetsAhead * context_.bytesLimit()) context_.waitForCompletion();
     return;
@@ -135,7 +137,8 @@ void TileRenderer::make_room(uint64_t bytes) {
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
   const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) + bytes > limit; };
-  if (context_.memoryLimitMB && exceeds()) shared_.give_up();  // only a limit is worth making them again
+  // Computing shared results again only pays if the application has set a memory limit.
+  if (context_.memoryLimitMB && exceeds()) shared_.give_up();
   while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
 }
@@ -174,7 +177,8 @@ void TileRenderer::issue(const Region& region, const parentROI& self, const std:
   };
   if (!region.isRoot) {
     context_.render_intermediate_node(task_, self, *result, awaited_.contains(&region.program), completed);
-    // What a processor has failed to make is known at once, and the next render may come before the device is done.
+    // The errors of a processor are known at once. Its result is forgotten now, because the next render may begin
+    // before the device is done.
     if (task_.commandBufferError()) ForgetSurfaceContent(result->surface.surface());
     return;
   }
@@ -182,8 +186,8 @@ void TileRenderer::issue(const Region& region, const parentROI& self, const std:
   context_.render_root_node(task_, self, [group = task_.scheduled] { group.leave(); }, completed);
 }
 
-// One reader less. After the last one the intermediate goes; where none was made, because nothing needed it, its own
-// inputs lose a reader too.
+// Removes one reader of a region. After the last one the intermediate is released. If there is none, because no pass
+// needed it, the region's own inputs lose a reader too.
 void TileRenderer::withdraw(const roiKey& key, const parentROI& link) {
   SerialRectArray& rois = key.node->rois();
   rois.removeTile(key.roi, link);
@@ -207,7 +211,7 @@ bool TileRenderer::goes_on() {
   return !isAborted;
 }
 
-// One tile of the region, or what a processor makes there of one of its inputs' regions. False after an error.
+// Renders one tile of a region, or for a processor that runs several times, one of its runs. False after an error.
 bool TileRenderer::render_pass(Region& region, const parentROI& self) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context_.index(), region.program.index(), "render_quad",
                                    6);
@@ -258,7 +262,7 @@ bool TileRenderer::render(const roiKey& key, bool isRoot) {
   return true;
 }
 
-// After an error nothing of this tile may be taken for valid by a later render.
+// After an error, no later render may take the tile's intermediates for valid.
 void TileRenderer::abandon() {
   context_.waitForCompletion();
   for (const auto& made : made_)
@@ -266,7 +270,7 @@ void TileRenderer::abandon() {
   textures_.release_all_intermediates();
 }
 
-// Intermediates are known by their node's address, which a node of a later tile may have.
+// Releases what is left. Intermediates are found by their node's address, which a node of a later tile may get.
 void TileRenderer::clear_up() {
   GraphObject::traverse_unique(static_cast<Node*>(task_.program.get()), [&](Node* node, int32_t) {
     for (int32_t r = 0; r < node->rois_count(); ++r)
@@ -290,7 +294,7 @@ Ref<TileTask> render_tile(Context& context, const Ref<ProgramNode>& program, con
     else
       renderer.abandon();
   } catch (...) {
-    context.after_render();  // drops work that was begun and never handed over
+    context.after_render();  // drops work that was begun and never submitted
     renderer.abandon();
     throw;
   }

@@ -8,7 +8,8 @@ namespace VL {
 
 class SharedResults;
 
-// The program graph has its regions recorded. Errors are on the task; what was issued may still be under way.
+// The regions of the program graph must be recorded. Errors are on the task. The device may still be working
+// afterwards.
 Ref<TileTask> render_tile(Context&, const Ref<ProgramNode>&, const LXRect& tile, SharedResults&);
 
 }  // namespace VL

@@ -63,7 +63,7 @@ T TileTask::total(T Stats::* field) const {
   });
 }
 
-// A total that leaves a node out would mislead.
+// The sum over all nodes; 0 if one has no value, because a total without it would mislead.
 template <class T>
 T TileTask::totalOfAll(T Stats::* field) const {
   return queue_->sync([&] {

@@ -1,4 +1,4 @@
-// One tile of a render: what has become of it, and what it cost. The render's thread makes it; the backend reports to
+// One tile of a render: its progress, its errors and its cost. The render's thread creates it; the backend reports to
 // it from threads of its own.
 #pragma once
 #include <map>
@@ -15,7 +15,7 @@ namespace VL {
 
 class Context;
 
-// What is said of a render that its client has aborted, however far it was.
+// The error of a render that the application has aborted.
 inline constexpr const char* kRenderAborted = "Render aborted";
 
 class TileTask final : public Object {
@@ -29,11 +29,11 @@ class TileTask final : public Object {
   const Ref<ProgramNode> program;
   const LXRect rect;
 
-  // Entered for each pass of the root program, and left when it is with the device, and when it is done.
+  // Entered for each pass of the root program. Left when the pass was submitted to the device, and when it is done.
   work::Group scheduled, completed;
   std::atomic<double> completionTime{0};  // on the clock of work::now(); 0 until the backend is done
 
-  // The processor that fills the destination in the place of the root program, and how.
+  // The processor that fills the destination instead of the root program, and how; null if there is none.
   const Node* directProcessor = nullptr;
   ProcessorWriting directWriting;
 
@@ -43,7 +43,7 @@ class TileTask final : public Object {
   void setCommandBufferError(Ref<BWError>);
   Ref<BWError> commandBufferError() const;
 
-  // What a node has cost; figures that are 0 change nothing.
+  // The costs of a node. Values of 0 change nothing.
   using Stats = Node::NodeStats;
   void incrementTimeForNode(const Node&, double seconds);
   void setCompileTimeForNode(const Node&, double seconds);
@@ -51,15 +51,15 @@ class TileTask final : public Object {
   void incrementCyclesForNode(const Node&, uint64_t);
   void incrementFillTimeForNode(const Node&, double seconds);
   void incrementFillPixelsForNode(const Node&, uint64_t);
-  void addROIForNode(const ProgramNode&, const LXRect&);  // a region that it has rendered
+  void addROIForNode(const ProgramNode&, const LXRect&);  // adds a region that the program has rendered
 
   double executionTime() const;
   double compileTime() const;
   double compileWaitTime() const;
-  uint64_t executionCycles() const;  // 0 when a node has not told its own
+  uint64_t executionCycles() const;  // 0 if a node hasn't reported its cycles
   uint64_t passes() const;           // regions rendered
   uint64_t pixelsProcessed() const;
-  uint64_t pixelsOverdrawn() const;  // computed more than once
+  uint64_t pixelsOverdrawn() const;  // pixels that were computed more than once
   Node::StatsMap stats() const;
 
  private:
@@ -70,7 +70,7 @@ class TileTask final : public Object {
   template <class T>
   T totalOfAll(T Stats::* field) const;
 
-  const Queue queue_;  // on which the rest is read and written
+  const Queue queue_;  // the members below are only used on this queue
   Node::StatsMap stats_;
   std::map<const ProgramNode*, LXRectArray> regions_;
   Ref<BWError> commandBufferError_;

@@ -28,7 +28,7 @@ class Tiling {
       : context_(c), graph_(g), request_(o), task_(t) {}
   void cut(const LXRect&);
   void render();
-  bool eatsSources() const { return eatsSources_; }
+  bool readsOverwrittenPixels() const { return readsOverwrittenPixels_; }
 
  private:
   Ref<ProgramNode> program_graph();
@@ -46,9 +46,9 @@ class Tiling {
   const OutputRequest& request_;
   RenderTask& task_;
   LXRectArray tiles_;
-  Ref<ProgramNode> onlyProgram_;  // with its regions, where one tile is all
+  Ref<ProgramNode> onlyProgram_;  // with its regions, if there is only one tile
   SharedResults shared_;
-  bool eatsSources_ = false;
+  bool readsOverwrittenPixels_ = false;
 };
 
 ProgramLoad Tiling::record_regions(ProgramNode& root, const LXRect& tile, int doublings) {
@@ -74,7 +74,7 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
       record_regions(root, tile, std::bit_width(static_cast<uint32_t>(pieces())));
     }
   }
-  // Without a cache of intermediates, two halves may keep less than the whole.
+  // Without a cache of intermediates, two halves may keep less in memory than the whole.
   if (load.path && pieces() <= 1 && std::min(tile.width, tile.height) > kSmallestSide && budget < kSmallBudget &&
       context_.cacheVolatility() == -1) {
     const ProgramLoad halves = record_regions(root, tile, 1);
@@ -83,7 +83,7 @@ uint64_t Tiling::record_regions(ProgramNode& root, const LXRect& tile) {
   return load.bytes;
 }
 
-// A small copy of a huge picture may be a small tile, and yet read more than memory should hold.
+// Whether cutting the tile saves memory. A small copy of a huge image may be a small tile, and yet read too much.
 bool Tiling::halves_need_less(ProgramNode& program, const LXRect& tile, uint64_t load) {
   constexpr double kWorthCutting = 0.75;
   uint64_t most = 0;
@@ -93,8 +93,9 @@ bool Tiling::halves_need_less(ProgramNode& program, const LXRect& tile, uint64_t
   return static_cast<double>(most) < kWorthCutting * static_cast<double>(load);
 }
 
-// Tiles may go beyond the budget where cutting them gains little, as long as the device has the memory: small ones, and
-// those that exceed it by no more than what any tile needs, however small, such as a picture that is read as a whole.
+// Whether the tile may be rendered. It may exceed the budget if cutting it gains little, and the device has the memory.
+// That holds for small tiles, and for those that exceed it by no more than any tile needs, however small, such as an
+// image that is read as a whole.
 bool Tiling::fits(ProgramNode& program, const LXRect& tile, uint64_t load) {
   const uint64_t budget = context_.bytesLimit();
   if (load <= budget) return true;
@@ -129,8 +130,9 @@ void Tiling::create_programs(ProgramNode& root) {
   });
 }
 
-// Passes that are left out, after an abort or since their results were kept, have waited for no program. Some are then
-// still being made, of nodes that change with the next tile and give up their sources after the last.
+// Waits until all programs are compiled. Passes that were left out, after an abort or because their results were
+// cached, haven't waited for theirs. Compiling reads the nodes, which change with the next tile and lose their
+// resources after the last.
 void Tiling::finish_programs(ProgramNode& root) {
   GraphObject::traverse_unique(static_cast<Node*>(&root), [](Node* node, int32_t) {
     if (const auto* program = object_cast<ProgramNode>(node)) program->mainProgram();
@@ -188,12 +190,13 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
 }
 
 void Tiling::cut(const LXRect& tile) {
-  if (!task_.error().empty() || eatsSources_) return;
+  if (!task_.error().empty() || readsOverwrittenPixels_) return;
   if (context_.abortflag()) return task_.raise(kRenderAborted);
   context_.currentTileRect = tile;
   std::string refusal;
   if (Ref<ProgramNode> program = program_graph_if_renderable(tile, refusal)) {
-    if (tiles_.empty()) eatsSources_ = eats_sources(context_, *program, request_.memory, tile != task_.rect);
+    if (tiles_.empty())
+      readsOverwrittenPixels_ = reads_overwritten_pixels(context_, *program, request_.memory, tile != task_.rect);
     tiles_.push_back(tile);
     if (tile == task_.rect)
       onlyProgram_ = std::move(program);
@@ -244,7 +247,7 @@ Ref<RenderTask> tile_node_graph(const Ref<Context>& context, const GraphWithDept
   Tiling tiling(*context, graph, request, *task);
   try {
     tiling.cut(rect);
-    if (tiling.eatsSources()) return nullptr;
+    if (tiling.readsOverwrittenPixels()) return nullptr;
     tiling.render();
   } catch (const RecordingAborted&) {
     task->raise(kRenderAborted);

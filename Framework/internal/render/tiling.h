@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// None, with nothing rendered yet, where the picture would be read from pixels that it has replaced.
+// Returns null, with nothing rendered, if the image would read pixels of the destination that it has replaced before.
 Ref<RenderTask> tile_node_graph(const Ref<Context>&, const GraphWithDepth&, const OutputRequest&);
 
 }  // namespace VL

@@ -12,7 +12,7 @@
 // Adds the attributes to the first part of a file whose header isn't written yet. Exif tags
 // without an attribute are left out.
 bool LXWriteEXRAttributes(exr_context_t, const LXWrittenPicture&);
-bool LXIsEXRProperty(std::string_view attribute);       // whether it is one of these
+bool LXIsEXRProperty(std::string_view attribute);       // whether LXWriteEXRAttributes() writes it
 Ref<BWData> LXXMPOfEXR(exr_const_context_t, int part);  // nil when there is none
 void LXAddEXRProperties(exr_const_context_t, int part, BWDictionary& properties);
 LXResolution LXResolutionOfEXR(exr_const_context_t, int part);

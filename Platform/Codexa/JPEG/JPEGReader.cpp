@@ -105,13 +105,13 @@ class Decoder {
   // Reports why decoding failed.
   Ref<LXImage> fail(Ref<BWError>* error) const {
     if (reason_ == JERR_OUT_OF_MEMORY) return noMemory(error);
-    if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // lossless, or of 12 bits
+    if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // a lossless or 12-bit JPEG file
       return LXImageFail(error, kLXImageErrorUnsupported, "The JPEG file is of a kind that can't be read.");
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   }
 
  private:
-  static constexpr int kMostScans = 100;  // programs write ten or so
+  static constexpr int kMostScans = 100;  // progressive files usually have about ten
 
   bool readRows(uint8_t* first, size_t rowBytes, size_t count) {
     if (setjmp(jump_)) return false;
@@ -131,7 +131,7 @@ class Decoder {
   }
   bool hasAllScans() const {
     for (int c = 0; c < jpeg_.num_components; c++) {
-      if (!jpeg_.comp_info[c].quant_table) return false;  // which it gets with its first scan
+      if (!jpeg_.comp_info[c].quant_table) return false;  // libjpeg sets it at the component's first scan
       if (jpeg_.progressive_mode && std::ranges::count(jpeg_.coef_bits[c], 0) != DCTSIZE2) return false;
     }
     return true;

@@ -203,7 +203,7 @@ Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Ch
     return std::pair<std::string_view, std::string_view>(tag->space(), tag->name());
   };
   std::set<std::pair<std::string_view, std::string_view>> names;
-  LXImageMetadataTag::Children last;  // of each name, which takes the place of all others
+  LXImageMetadataTag::Children last;  // the last tag of each name, which replaces the others
   for (const auto& tag : std::views::reverse(ofTheFile))
     if (names.insert(nameOf(tag)).second) last.push_back(tag);
   auto tags = LXXMPPropertiesForFile(p);

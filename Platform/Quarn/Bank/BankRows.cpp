@@ -161,23 +161,25 @@ class Weighing {
         left_(x * sums.step - before_),
         width_(width),
         window_(windowOver(source, left_, spanOf(width), spanOf(sums.rowsAtOnce()))),
-        rows_(spanOf(kRunLength / sums.step), sums.rowsAtOnce() + 1) {}
+        rows_(spanOf(kRunLength / sums.step), sums.rowsAtOnce()) {}
 
-  // Calls f(row, x, count, pixels) for each run of the rows from y on.
-  template <class F>
-  void eachRun(int64_t y, uint32_t rows, const F& f) {
+  // Computes the rows from y on, one run of pixels at a time. Each run is written to to(row, x), and then f(row, x,
+  // count, pixels) is called.
+  template <class To, class F>
+  void eachRun(int64_t y, uint32_t rows, const To& to, const F& f) {
     const auto& bank = bankFunctions();
     const auto& [weights, step, unsharp] = sums_;
     const auto taps = static_cast<uint32_t>(weights.size());
     const int64_t top = y * step - before_, next = top + spanOf(sums_.rowsAtOnce());
     float* const* in = window_.at(top);
-    float *columns[kBankRowsAtOnce], *const out = rows_[sums_.rowsAtOnce()];
+    float* columns[kBankRowsAtOnce];
     for (uint32_t i = 0; i < sums_.rowsAtOnce(); i++) columns[i] = rows_[i];
     for (uint32_t x = 0; x < width_; x += kRunLength / step) {
       const uint32_t count = std::min(kRunLength / step, width_ - x);
       bank.weighDown(in, x * step, taps, step, weights.data(), spanOf(count), columns);
       for (uint32_t i = 0; i < rows; i++) {
         for (uint32_t j = 0; j < step; j++) source_.expect(left_ + x * step, next + i * step + j, spanOf(count));
+        float* const out = to(i, x);
         bank.weighAcross(columns[i], taps, step, weights.data(), count, out);
         if (unsharp) bank.unsharp(in[i + before_] + 4 * (x + before_), *unsharp, count, out);
         f(i, x, count, out);
@@ -186,7 +188,7 @@ class Weighing {
   }
 
  private:
-  uint32_t spanOf(uint32_t count) const {  // in pixels of the source
+  uint32_t spanOf(uint32_t count) const {  // returns the number of source pixels for `count` pixels
     return (count - 1) * sums_.step + static_cast<uint32_t>(sums_.weights.size());
   }
 
@@ -205,11 +207,14 @@ void weighBothWays(const Source& source, const Destination& destination, const B
   // The tiles are wide, because memory is faster with long rows.
   eachTile(destination, 2 * kTileWidth / sums.step, height, [&](const Tile& tile) {
     Weighing weighing(source, sums, tile.x, tile.width);
+    const Rows<> run(kRunLength, 1);
     for (int64_t y = tile.y; y < tile.bottom(); y += rows)
-      weighing.eachRun(y, static_cast<uint32_t>(std::min<int64_t>(rows, tile.bottom() - y)),
-                       [&](uint32_t i, uint32_t x, uint32_t count, const float* pixels) {
-                         destination.write(tile.x + x, y + i, count, pixels);
-                       });
+      weighing.eachRun(
+          y, static_cast<uint32_t>(std::min<int64_t>(rows, tile.bottom() - y)),
+          [&](uint32_t, uint32_t) { return run[0]; },
+          [&](uint32_t i, uint32_t x, uint32_t count, const float* pixels) {
+            destination.write(tile.x + x, y + i, count, pixels);
+          });
   });
 }
 
@@ -223,10 +228,9 @@ RowMaking makingBothWays(BothWays sums) {
     const std::shared_ptr<Made> made(new Made{{source, sums, x, width}, {width, kBankRowsAtOnce}});
     return [=](int64_t y, float* row) {
       if (y >= made->top + kBankRowsAtOnce)
-        made->weighing.eachRun(made->top = y, kBankRowsAtOnce,
-                               [&](uint32_t i, uint32_t first, uint32_t count, const float* pixels) {
-                                 std::copy_n(pixels, size_t{4} * count, made->rows[i] + size_t{4} * first);
-                               });
+        made->weighing.eachRun(
+            made->top = y, kBankRowsAtOnce,
+            [&](uint32_t i, uint32_t first) { return made->rows[i] + size_t{4} * first; }, [](auto...) {});
       std::copy_n(made->rows[static_cast<size_t>(y - made->top)], size_t{4} * width, row);
     };
   };

@@ -20,7 +20,7 @@ QKBUnaryImageKernel::Work QKBImageCannyEdges::work() const {
   return [low = low_, high = high_, passes = passes_, perceptual = perceptual_](const Job& j) {
     const auto& f = bankFunctions();
     const uint32_t reach = reachForPasses(passes);
-    eachTile(j.destination, kTileWidth, kTileHeight, [&](const Tile& tile) {
+    eachTile(j.destination, kTileWidth, 2 * kTileHeight, [&](const Tile& tile) {
       const uint32_t widest = tile.width + 2 * reach, stride = (widest + 31) & ~15u;
       const Rows pixels(widest, 1);
       using Step = std::function<void(int64_t y, float* row)>;

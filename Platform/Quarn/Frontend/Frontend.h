@@ -10,7 +10,7 @@ namespace quarn {
 bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,
                    std::string& messages);
 
-// The texts of the language; the last has no name.
+// The headers that define the language, as texts in the library. The list ends with a null name.
 struct LanguageFile {
   const char* name;
   std::string_view text;

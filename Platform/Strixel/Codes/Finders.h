@@ -5,9 +5,9 @@ namespace codes {
 
 // A finder pattern: the square with a ring around it that marks three corners of a symbol.
 struct Finder {
-  static constexpr int kModules = 7;  // across
+  static constexpr int kModules = 7;  // the pattern's width in modules
   Point middle;
-  float across;  // in pixels, along the row through its middle
+  float across;  // the average of its width and height, in pixels
 };
 
 // Returns the finder patterns whose modules are black.

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/log-capture.h"
+
 TEST(PlexaLayout, PlacesRowsAndPlanes) {
   struct Plane {
     uint64_t width, height, bytesPerRow, offset;
@@ -49,6 +51,9 @@ TEST(PlexaLayout, PlacesRowsAndPlanes) {
     }
   }
   for (const uint32_t code : {0, 'LA88', 'none', '&BGA', '&8f0'}) EXPECT_FALSE(PlexaLayout(4, 4, 0, code)) << code;
+  const LogCapture log;
+  EXPECT_FALSE(PlexaLayout(4, 4, 0, 'I420'));
+  EXPECT_TRUE(log.has("'I420'")) << log.text();
   EXPECT_FALSE(PlexaLayout(0, 4, 0, 'BGRA'));
   EXPECT_FALSE(PlexaLayout(4, UINT64_MAX, 0, 'BGRA'));
 }

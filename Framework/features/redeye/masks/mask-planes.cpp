@@ -21,7 +21,7 @@ int32_t ringsFor(uint32_t budget, IPoint center, const Bitmap& bitmap) {
 
 struct Run {
   int32_t row = 0, left = 0, right = 0;  // `right` is exclusive
-  int32_t overlap = -1;                  // the overlap with the previous run
+  int32_t overlap = -1;                  // how many columns it shares with the run before
   int64_t sum = 0, weightedSum = 0;
 
   int32_t length() const { return right - left; }

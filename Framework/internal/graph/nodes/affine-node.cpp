@@ -17,7 +17,8 @@ namespace VL {
 Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool force) {
   if (!force && (m.isIdentity() || child->type() == Type::FillNode)) return child;
   const auto* below = object_cast<AffineNode>(child.get());
-  // What others read too is turned once, and moved to each place where it shows.
+  // A shared node that resamples is rendered once, and each parent only moves its pixels. So a transform that moves
+  // whole pixels isn't merged with it.
   const bool staysShared = below && below->isMultiUse() && !below->exact() && m.isOrientationWithIntegralTranslation();
   if (!below || staysShared) return make<AffineNode>(std::move(child), m);
   const Affine both = below->transform() * m;
@@ -34,8 +35,8 @@ static PixelSpread spread_of(const Affine& m) {
 Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& frame, bool highQuality) {
   if (m.isIdentity() || child->type() == Type::FillNode) return child;
   if (m.isOrientationWithIntegralTranslation()) return append_to_tree(std::move(child), m);
-  // What was only moved is read where it was.
-  child = as_if_alone(std::move(child));
+  // Merge with transforms below that only move whole pixels, or that scale a source of reduced size back.
+  child = as_if_unshared(std::move(child));
   Affine rest = m;
   LXRect edge = frame.edge;
   LXPoint origin{};
@@ -46,27 +47,26 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
     edge = back.applyToRect(edge);
     origin = LXPointApplyAffineTransform(origin, back);
   }
-  // That of a source is the first pixel in its memory, also where it is read smaller.
+  // Halving pairs a source's pixels from the first one in memory, also if it was decoded at a reduced size.
   if (frame.isSource) {
     const LeafNode* source = LeafNode::below(child->type() == Type::ClampNode ? *child->child(0) : *child);
     const double first = source && source->halvings() ? Halvings::kMargin : 0;
     origin = {first, first};
   }
-  // What next to nothing has moved stays whole pixels also for transforms that follow.
+  // Remove rounding noise, so that pixels also stay whole for transforms above.
   if (rest.isNearIdentity(1e-6)) rest = Affine();
-  // A smaller source may have the very size by now.
+  // The source may have been decoded at just the size that is needed.
   if (rest.isOrientationWithIntegralTranslation())
     return append_to_tree(CropNode::append_to_tree(std::move(child), edge, false), rest);
 
   const LXRect seen = rest.inverse().applyToRect(LXRectInset(frame.asked, kSnap, kSnap));
   const bool shows = !LXRectContainsRect(edge, seen);
-  // A source ends in clear pixels by itself, over which it fades just as wide where its pixels keep their size.
+  // If pixels keep their size, interpolation with the transparent border of a source fades the edge as a crop would.
   const PixelSpread spread = spread_of(rest);
   const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
-  if (shows && keeps(spread.x) && keeps(spread.y) && child->ends_in_clear())
+  if (shows && keeps(spread.x) && keeps(spread.y) && child->has_transparent_border())
     return make<AffineNode>(std::move(child), rest, edge);
-  // What is sampled without interpolation ends as sharply as its pixels do, also where it is stored for several
-  // readers.
+  // With nearest sampling the edge is as sharp as the pixels. That also holds if they are stored for several readers.
   const auto sharp = placement_of_nearest(child.get());
   if (sharp && !is_image_type(child->type())) {
     child = nearest_where_stored(std::move(child), *sharp);
@@ -92,7 +92,7 @@ LXRect AffineNode::transformed_unclamped(const Affine& m, const LXRect& extent, 
   const LXRect part = m.applyToRect(unclamped);
   const bool repeats = LXRectIsInfinite(extent) && !LXRectIsInfinite(part);
   if (!repeats || m.isOrientationWithIntegralTranslation()) return part;
-  // A pixel at the edge of a smaller picture still mixes what lies on both sides of it.
+  // After downscaling, a pixel at the edge is an average of pixels on both sides of it, and not a repeated one.
   return pixels_around(reduces(m) ? LXRectInset(part, -1, -1) : part);
 }
 

@@ -11,21 +11,22 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
  public:
   // With `force` there is a node for the identity too.
   static Ref<Node> append_to_tree(Ref<Node> child, const Affine&, bool force = false);
-  // A picture that ends at an edge, with pixels that needn't land on whole ones. Its colours go on beyond the edge, and
-  // then the edge says how much of each pixel shows, unless only what lies inside is asked for. In high quality, one
-  // that gets smaller is halved first.
+  // What `resample` has to know of an image with an edge. It repeats the outermost pixels beyond the edge,
+  // interpolates, and multiplies by the coverage of each output pixel; the latter only if pixels at or outside the edge
+  // are requested. With high quality, downscaling begins with exact halvings.
   struct Frame {
-    LXRect edge;   // before the transform; infinite for a picture without one
-    LXRect asked;  // after it
-    // Whether a source may come smaller than it is, below a transform that gives it its size, which joins this one.
+    LXRect edge;   // in coordinates before the transform; infinite if the image has no edge
+    LXRect asked;  // the region of interest, after the transform
+    // Whether the image may be a source that was decoded at a reduced size, below a transform that scales it back. That
+    // transform is merged with this one.
     bool isSource = false;
   };
   static Ref<Node> resample(Ref<Node> child, const Affine&, const Frame&, bool highQuality);
 
-  // Where a transformed picture is more than its edge repeated, from the extents of the picture.
+  // `extent_unclamped` after a transform: outside that area, only edge pixels are repeated.
   static LXRect transformed_unclamped(const Affine&, const LXRect& extent, const LXRect& unclamped);
 
-  // As it is, without merging.
+  // Doesn't merge with transforms below.
   AffineNode(Ref<Node> child, const Affine& m, const LXRect& edge = LXRectInfinite)
       : ValueNode(std::move(child), m), edge_(edge) {}
 
@@ -41,7 +42,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
-  std::optional<Affine> way_to_pixel(int32_t) const override {
+  std::optional<Affine> pixel_mapping(int32_t) const override {
     return exact() ? std::optional(value_.inverse()) : std::nullopt;
   }
   bool keeps_values() const override { return exact(); }
@@ -56,7 +57,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
  private:
   bool exact() const { return value_.isOrientationWithIntegralTranslation(); }
 
-  const LXRect edge_;  // of what is resampled, before the transform; it may not show
+  const LXRect edge_;  // where the resampled image ends, before the transform; perhaps outside what is requested
 };
 
 // Whether the node moves whole pixels only.

@@ -13,7 +13,8 @@
 
 namespace VL {
 
-// What is costly, such as a blur, has whole pixels only, which are as good stored.
+// Whether a general kernel, such as a blur, computes the pixels. It is slow and computes whole pixels only, so reading
+// stored ones is as good.
 static bool is_general(const Node& node) {
   const Node* below = &node;
   while (below->child_count() == 1 && below->type() != Type::NoopNode && below->keeps_pixels(0))
@@ -21,7 +22,7 @@ static bool is_general(const Node& node) {
   return below->type() == Type::GeneralKernelNode;
 }
 
-Ref<Node> as_if_alone(Ref<Node> node) {
+Ref<Node> as_if_unshared(Ref<Node> node) {
   if (const auto* noop = object_cast<NoopNode>(node.get())) {
     const Node* stored = noop->child(0);
     if (noop->reason() != NoopReason::MultiUse) return node;
@@ -32,26 +33,28 @@ Ref<Node> as_if_alone(Ref<Node> node) {
   const auto* crop = object_cast<CropNode>(node.get());
   const auto* clamp = object_cast<ClampNode>(node.get());
   if (!crop && !clamp && !is_exact_affine(node.get())) return node;
-  Ref<Node> below = as_if_alone(adopt_child(*node));
+  Ref<Node> below = as_if_unshared(adopt_child(*node));
   if (below.get() == node->child(0)) return node;
   if (crop) return make<CropNode>(std::move(below), crop->rect(), crop->spread());
   if (clamp) return make<ClampNode>(std::move(below), clamp->rect());
   return make<AffineNode>(std::move(below), static_cast<const AffineNode&>(*node).transform());
 }
 
-// A kernel without pictures draws as finely as it is shown: there are no pixels of its own.
+// Whether the node is a kernel without image inputs. It has no pixels of its own, and can be evaluated at any
+// resolution.
 static bool is_drawing(const Node& node) {
   return node.type() == Type::ColorKernelNode && !LXRectIsNull(node.seamless());
 }
 
-// All of a drawing up to its edge shows, but not what begins there. The clamp itself stops half a pixel before its end.
+// Clamps a drawing to its edge. ClampNode reads up to half a pixel before the end of its rectangle, which is therefore
+// enlarged, but a little less, so that nothing shows that begins exactly at the edge.
 static Ref<Node> clamped_drawing(Ref<Node> drawing, const LXRect& edge) {
   const auto beyond = [](double size) { return 0.5 - std::min(size / 10000, kSnap); };
   return make<ClampNode>(std::move(drawing), LXRectInset(edge, -beyond(edge.width), -beyond(edge.height)));
 }
 
-// A drawing, perhaps clamped, moved or in other colours, without the crops that cut no more than that edge does. None
-// where anything else was done to it.
+// If the node is a drawing, perhaps clamped, moved or recoloured: returns it without the crops that cut no more than
+// `edge` does. Null if anything else was done to it.
 static Ref<Node> uncropped_drawing(const Ref<Node>& node, const LXRect& edge) {
   if (is_drawing(*node)) return node;
   if (const auto* crop = object_cast<CropNode>(node.get())) {
@@ -74,7 +77,7 @@ static Ref<Node> uncropped_drawing(const Ref<Node>& node, const LXRect& edge) {
   return nullptr;
 }
 
-// The whole pixels of a picture that ends there. Less than one stands for that in which it lies.
+// The pixels within an edge that have full coverage; if there are none, all that it touches.
 static LXRect whole_pixels_within(const LXRect& edge) {
   const LXRect inner = pixels_within(edge);
   return LXRectIsEmpty(inner) ? pixels_around(edge) : inner;
@@ -84,10 +87,10 @@ Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   if (LXRectContainsRect(node->seamless(), edge))
     if (Ref<Node> drawing = uncropped_drawing(node, edge))
       return LXRectIsInfinite(edge) ? drawing : clamped_drawing(std::move(drawing), edge);
-  // A source that was read smaller has whole pixels up to its edge, wherever that is.
+  // A source of reduced size has full pixels up to its edge, even if that lies between them.
   const LeafNode* source = LeafNode::below(*node);
   const LXRect inner = source && source->halvings() ? source->extent_unclamped() : whole_pixels_within(edge);
-  // Where it has no pixels there is nothing to mix.
+  // Where the node has no pixels, nothing is interpolated.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
     node = readable_between_pixels(std::move(node));
   return LXRectIsInfinite(edge) ? node : ClampNode::append_to_tree(std::move(node), inner);

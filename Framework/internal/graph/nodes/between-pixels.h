@@ -1,20 +1,22 @@
-// What those find who read a picture between its pixels, as transforms and warps do.
+// Prepares nodes for transforms and warps, which read them at fractional positions.
 #pragma once
 #include "graph/node.h"
 
 namespace VL {
 
-// A node that several parents share is read from its stored pixels. For a parent that resamples, this returns the node
-// beneath, as otherwise the other parents would decide how its pixels are mixed.
-Ref<Node> as_if_alone(Ref<Node>);
+// A shared node is normally read from its stored pixels. For a parent that resamples, this returns the node beneath, so
+// that the result doesn't depend on who else reads it.
+Ref<Node> as_if_unshared(Ref<Node>);
 
-// The node for readers that need not meet whole pixels. Beyond the edge its outermost pixels go on, so that nothing
-// that lies there has an influence; those that have faded at the edge do so as whole ones.
+// Returns a node that can be resampled. Beyond the last pixels with full coverage these are repeated, so that neither
+// partly covered pixels nor anything outside the edge is mixed in.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
-// What must be there of the picture for those who read that region of it so: with the pixels that go on.
+// The region of interest for resampling `read` of a node that within_edge() returned, with the edge pixels that are
+// repeated.
 LXRect region_within_edge(const LXRect& read, const LXRect& edge);
 
-// For readers between pixels of what can't be computed there: its pixels, which are mixed, or the nearest of them.
+// Makes any node readable at fractional positions: stores it, so that its pixels are interpolated, or returns the
+// nearest pixel if its source is sampled without interpolation.
 Ref<Node> readable_between_pixels(Ref<Node>);
 
 }  // namespace VL

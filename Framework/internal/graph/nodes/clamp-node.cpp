@@ -19,7 +19,8 @@ struct Span {
 };
 }  // namespace
 
-// One axis of a clamp that follows another. Where they are apart, only the inner one's pixels at the nearer edge show.
+// Merges two consecutive clamps along one axis. If they don't overlap, only the inner one's edge pixels next to the
+// outer one show.
 static Span bothClamps(double from, double to, double innerFrom, double innerTo) {
   const double pixel = std::min(1.0, innerTo - innerFrom);
   if (to <= innerFrom) return {innerFrom, pixel};
@@ -34,7 +35,7 @@ static LXRect both(const LXRect& r, const LXRect& inner) {
   return {x.start, y.start, x.size, y.size};
 }
 
-// Whether the node is endless by itself, as the clamp would make it.
+// Whether the node already repeats its edge pixels.
 static bool is_clamped(Node& node) {
   if (!LXRectIsInfinite(node.extent())) return false;
   Node* mover = &node;
@@ -57,21 +58,22 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
     if (LXRectEqualToRect(rect, crop->extent()) && is_clamped(*source) &&
         LXRectEqualToRect(rect, source->extent_unclamped()))
       return adopt_child(*crop);
-    // A clamp that ends between pixels repeats something of those that it shares with the crop's edge.
+    // Skip a crop that lies outside the clamp. A clamp that ends between pixels interpolates with the next one, so that
+    // must lie within the crop, too.
     if (LXRectContainsRect(crop->rect(), pixels_around(rect))) return append_to_tree(adopt_child(*crop), rect);
   }
   auto node = make<ClampNode>(std::move(child), rect);
-  // One that ends between pixels repeats what lies there.
+  // A clamp that ends between pixels repeats interpolated ones.
   if (!node->keeps_pixels(0) && !LXRectContainsRect(node->child(0)->seamless(), pixels_around(rect)))
     node->set_child(readable_between_pixels(Ref<Node>(node->child(0))), 0);
   return node;
 }
 
-// One axis. Reads beside the clamp touch the two pixels at its nearer edge.
+// The region that is read along one axis. Outside the clamp these are the two pixels at its nearer edge.
 static Span clampedSpan(double from, double to, double clampFrom, double clampTo) {
   if (to <= clampFrom) return {clampFrom - 1, 2};
   if (clampTo <= from) return {clampTo - 1, 2};
-  // Those that overlap it by less than a pixel are moved to its first or last one.
+  // A region that overlaps the clamp by less than a pixel becomes its first or last one.
   const auto rounded = [](double v) -> double { return static_cast<float>(v); };
   const double start = rounded(std::min(std::max(from, clampFrom), clampTo - 1));
   return {start, rounded(std::max(std::min(to, clampTo), clampFrom + 1)) - start};
@@ -85,7 +87,7 @@ LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& r, const LXRect& k) {
 
 Ref<Node> ClampToAlphaNode::append_to_tree(Ref<Node> child, bool allow_reorder) {
   return append_below_warps(std::move(child), allow_reorder, [](Ref<Node> target) -> Ref<Node> {
-    // What a client moves from one of its OpenGL textures to another may be brighter than white.
+    // Applications may copy colours brighter than white from one OpenGL texture to another.
     const auto* texture = object_cast<TextureNode>(target.get());
     if (!target->may_be_extended_range() || (texture && texture->source().is_gl())) return target;
     return make<ClampToAlphaNode>(std::move(target));
@@ -99,7 +101,7 @@ Ref<Node> ClampToZeroToOneNode::append_to_tree(Ref<Node> child, bool allow_reord
   });
 }
 
-// One axis: the first and the last place that are read. Less than a pixel stands for the one in which its middle lies.
+// The centres of the first and the last pixel along one axis. A clamp smaller than a pixel reads the one at its middle.
 static std::pair<float, float> centres(double from, double to) {
   if (to - from >= 1 - kSnap) return {static_cast<float>(from + 0.5), static_cast<float>(to - 0.5)};
   const auto only = static_cast<float>(std::floor((from + to) / 2) + 0.5);

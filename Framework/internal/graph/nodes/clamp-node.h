@@ -1,4 +1,4 @@
-// Clamps: of positions to a rectangle, so that its edge pixels go on for ever, and of colours to a range.
+// Clamps positions to a rectangle, so that its edge pixels are repeated to infinity, or colours to a range.
 #pragma once
 #include "graph/nodes/rect-node.h"
 
@@ -7,7 +7,7 @@ namespace VL {
 class ClampNode final : public RectNode<Type::ClampNode> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&);
-  // The part of the clamp rectangle that clamped reads over a requested one touch.
+  // The region of interest below a clamp: the part of its rectangle that is read for a requested region.
   static LXRect adjust_roi_for_clamp_rect(const LXRect& requested, const LXRect& clamp);
 
   ClampNode(Ref<Node> child, const LXRect& rect) : RectNode(std::move(child), rect) {}
@@ -21,12 +21,12 @@ class ClampNode final : public RectNode<Type::ClampNode> {
   }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return is_near_integral(value_, 1e-4); }
-  std::optional<Affine> way_to_pixel(int32_t) const override { return {}; }
+  std::optional<Affine> pixel_mapping(int32_t) const override { return {}; }
   bool keeps_values() const override { return keeps_pixels(0); }
   Ref<Node> convert_to_kernel_node(Context&) override;
 };
 
-// Each colour component of a premultiplied pixel into 0 to alpha.
+// Clamps the colour components of a premultiplied pixel to 0 to alpha.
 class ClampToAlphaNode final : public NodeWithChild, InstanceCounted<Type::ClampToAlphaNode> {
  public:
   static constexpr Type kType = Type::ClampToAlphaNode;
@@ -43,7 +43,7 @@ class ClampToAlphaNode final : public NodeWithChild, InstanceCounted<Type::Clamp
   Ref<Node> convert_to_kernel_node(Context&) override;
 };
 
-// Every component into 0 to 1.
+// Clamps every component to 0 to 1.
 class ClampToZeroToOneNode final : public NodeWithChild, InstanceCounted<Type::ClampToZeroToOneNode> {
  public:
   static constexpr Type kType = Type::ClampToZeroToOneNode;
@@ -54,7 +54,7 @@ class ClampToZeroToOneNode final : public NodeWithChild, InstanceCounted<Type::C
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   std::string short_name() const override { return "clamp_to_zero_one"; }
-  // Unpremultiplied, a value up to 1 can still exceed it.
+  // A premultiplied value up to 1 can still be larger than alpha.
   bool may_be_extended_range() const override { return !child_->alpha_one() && child_->may_be_extended_range(); }
   int32_t output_depth() const override { return 0; }
   PixelFormat output_format() const override { return child_->output_format(); }

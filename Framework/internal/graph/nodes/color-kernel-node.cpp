@@ -34,7 +34,7 @@ bool is_empty_fill(const Ref<Object>& o) {
   return fill && LXRectIsEmpty(fill->extent());
 }
 
-// What a blend comes to when an input is empty; nothing when it must be computed.
+// Returns the result of a blend that has an empty input; null if it must be computed.
 Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   const auto* blend = object_cast<ColorKernel>(&kernel);
   const uint32_t behavior = blend ? blend->blendBehavior() : 0;
@@ -50,7 +50,7 @@ Ref<Node> blend_shortcut(const Kernel& kernel, const ObjectArray& arguments) {
   return nullptr;
 }
 
-// Where the image arguments stand.
+// The indices of the image arguments.
 std::vector<size_t> image_arguments(const Kernel& kernel) {
   std::vector<size_t> indices;
   for (int32_t n = 0; n < kernel.num_image_arguments(); ++n)
@@ -58,8 +58,9 @@ std::vector<size_t> image_arguments(const Kernel& kernel) {
   return indices;
 }
 
-// The exact transform that all inputs can be freed of, since they are moved alike or fills. Of pictures that lie here
-// and there on a sheet each keeps its own: what is left of it, or nothing, would make another program of each group.
+// Returns the transform if all inputs, apart from fills, are moved by the same whole pixels. It can then be applied
+// once, after the kernel. Images that lie anywhere on a sheet keep their own transforms: with a common part taken out,
+// each group would need another program.
 const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<size_t>& images) {
   const AffineNode* first = nullptr;
   for (const size_t i : images) {
@@ -73,8 +74,8 @@ const AffineNode* common_affine(const ObjectArray& arguments, const std::vector<
   return first;
 }
 
-// Whether steps that follow may come to a transform, or to what draws as finely as it is shown, once they have undone
-// those above it, as a curve undoes its inverse.
+// Whether a transform or a drawing lies below operations on single pixels. Later steps may cancel those, as a curve
+// cancels its inverse, and could then resample what lies below directly.
 bool hides_what_is_seamless(const Node& node) {
   const Node* below = &node;
   while (below->child_count() == 1 && below->type() != Type::NoopNode && below->type() != Type::ColorKernelNode &&
@@ -83,9 +84,9 @@ bool hides_what_is_seamless(const Node& node) {
   return !is_image_type(below->type()) && !LXRectIsNull(below->seamless());
 }
 
-// The one picture of a composite that shows in a region. It is mixed where the whole composite is, and not before, and
-// has faded at its own edge when the composite is cropped.
-Ref<Node> alone(Ref<Node> node) {
+// Wraps the only layer of a composite that shows in a region, so that it is treated like the whole composite: stored
+// before it is resampled, and with its own edge kept apart from later crops. Otherwise the region would change pixels.
+Ref<Node> as_whole_composite(Ref<Node> node) {
   const bool finished = LXRectIsNull(node->seamless()) && !hides_what_is_seamless(*node) &&
                         !placement_of_nearest(node.get()) && !cuts_pixels(*node);
   if (finished || node->type() == Type::FillNode) return node;
@@ -93,9 +94,9 @@ Ref<Node> alone(Ref<Node> node) {
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);
 }
 
-// Together with others it is mixed where they are. A part of a sheet that doesn't show the lowest layers needs no other
-// program for that.
-Ref<Object> no_longer_alone(const Ref<Object>& argument) {
+// Undoes `as_whole_composite` for a layer that is composited with others after all. Otherwise parts of a sheet in which
+// the lowest layers don't show would need other programs.
+Ref<Object> unwrapped_layer(const Ref<Object>& argument) {
   const auto* kernel = object_cast<ColorKernelNode>(argument.get());
   return kernel && kernel->keeps_values() && !kernel->isMultiUse() ? Ref<Object>(kernel->child(0)) : argument;
 }
@@ -104,16 +105,17 @@ Ref<Object> no_longer_alone(const Ref<Object>& argument) {
 
 Ref<Node> ColorKernelNode::append_to_tree(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                           RoiCallback roi, bool allow_reorder, KernelOutput output) {
-  if (Ref<Node> known = blend_shortcut(kernel, arguments)) return output.composed ? alone(std::move(known)) : known;
+  if (Ref<Node> known = blend_shortcut(kernel, arguments))
+    return output.composed ? as_whole_composite(std::move(known)) : known;
   const std::vector<size_t> images = image_arguments(kernel);
   const auto node = [&](ObjectArray a, const LXRect& e, bool opaque) -> Ref<Node> {
     if (images.size() > 1)
       for (const size_t i : images)
-        if (i < a.size()) a[i] = no_longer_alone(a[i]);
+        if (i < a.size()) a[i] = unwrapped_layer(a[i]);
     return make<ColorKernelNode>(kernel, std::move(a), e, roi, KernelOutput{opaque, output.format});
   };
-  // Without an image that ends there, nothing else keeps the colours within the extent. What fades at an edge between
-  // pixels the kernel has faded itself.
+  // A kernel without image inputs has colours everywhere, so it is cropped. It has already drawn its edge pixels with
+  // their partial coverage, so the crop keeps them whole.
   if (images.empty() && !LXRectIsInfinite(extent))
     return CropNode::append_to_tree(node(std::move(arguments), extent, output.alphaOne), pixels_around(extent), false);
   if (!allow_reorder || !kernel.position_invariant() || images.empty())
@@ -149,8 +151,8 @@ LXRect ColorKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   return roi_of_image_child(rect, i);
 }
 
-// Few kernels are linear: what they make of a mean of pixels isn't the mean of what they make of each. Those without a
-// picture draw as finely as they are asked.
+// Most kernels are nonlinear, so interpolating their inputs isn't the same as interpolating their output. Kernels
+// without image inputs can be evaluated anywhere.
 LXRect ColorKernelNode::seamless() const {
   for (int32_t i = 0; i < child_count(); ++i)
     if (child_type_is_image(i)) return LXRectNull;
@@ -159,7 +161,8 @@ LXRect ColorKernelNode::seamless() const {
 
 bool ColorKernelNode::keeps_values() const { return kernel_.get() == &_vl_pass_thru; }
 
-// A region may show only one picture of a composite, which is smaller than what was made of all.
+// If a region shows only one layer of a composite, that layer may be smaller than the composite. The rest is then
+// transparent.
 bool ColorKernelNode::alpha_one() const {
   const bool keeps = kernel_->preserves_alpha() && child(0) && child(0)->alpha_one();
   return alphaOne_ || (keeps && LXRectContainsRect(pixels_around(child(0)->extent()), extent_));

@@ -14,15 +14,17 @@ using Form = ColorMatrix::Form;
 
 Ref<Node> ColorMatrixNode::append_to_tree(Ref<Node> child, const ColorMatrix& m, bool allow_reorder) {
   if (m.is_identity() || (m.is_rrra() && child->output_is_luma())) return child;
-  // What becomes visible outside the child must not end at the edge of a warp above.
+  // If the matrix makes surroundings visible, they must not end at the edge of a warp above.
   const bool sink = allow_reorder && !m.shows_around(child->extent());
   return append_below_warps(std::move(child), sink, [&](Ref<Node> target) -> Ref<Node> {
     const auto* below = object_cast<ColorMatrixNode>(target.get());
-    // Clear pixels lose the colour that the first matrix gives them, before the second makes them visible.
+    // Between the two matrices, transparent pixels lose the colour that the first one gives them. If the second one
+    // makes them visible, a product would show that colour.
     if (!below || (m.is_alpha_biased() && below->value_.is_biased()))
       return make<ColorMatrixNode>(std::move(target), m);
     const ColorMatrix both = m * below->value_;
-    // Only the general form divides by alpha, which leaves nothing of light that covers nothing.
+    // Only the general form unpremultiplies, which loses colours without alpha (additive light). So matrices without it
+    // are not multiplied if the product would need it.
     const auto divides = [](const ColorMatrix& one) { return one.form() == Form::General; };
     if (divides(both) && !divides(m) && !divides(below->value_)) return make<ColorMatrixNode>(std::move(target), m);
     Ref<Node> source = adopt_child(*below);

@@ -1,4 +1,4 @@
-// Applies a colour matrix. One that follows another is folded into it.
+// Applies a colour matrix. Consecutive ones are multiplied.
 #pragma once
 #include "graph/nodes/color-matrix.h"
 #include "graph/nodes/value-node.h"

@@ -21,7 +21,7 @@ bool ColorMatrix::is_rrra() const {
   return near(rows[0], kRed) && near(rows[1], kRed) && near(rows[2], kRed) && is_4x3();
 }
 
-// Red or blue alone. Worked out from a colour's green, it would be rounded.
+// Whether a channel is just red or blue. The forms that compute with differences to green would round it.
 static bool moves_channel(const ColorMatrix::Row& r) { return r[1] == 0 && (r[0] == 0 || r[2] == 0); }
 
 bool ColorMatrix::keeps_grays() const {

@@ -1,5 +1,5 @@
-// A colour transform: what each output channel takes of the input's red, green, blue and alpha, and a bias. It acts on
-// unpremultiplied colours. Comparisons allow for matrices that went through files or other computations.
+// A colour matrix: the weights of the input's red, green, blue and alpha for each output channel, and a bias. It acts
+// on unpremultiplied colours. Comparisons have a tolerance, for matrices that went through files or other computations.
 #pragma once
 #include <array>
 #include <optional>
@@ -15,20 +15,20 @@ struct ColorMatrix {
   Row bias{};
 
   bool is_identity() const;
-  bool is_rrra() const;              // (r, r, r, a)
-  bool is_alpha_one() const;         // whatever comes in
+  bool is_rrra() const;              // the output is (r, r, r, a)
+  bool is_alpha_one() const;         // the output is always opaque
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
-  bool keeps_grays() const;  // as conversions between gamuts do
-  // Whether it makes of a mean of pixels, multiplied by alpha, the mean of what it makes of each.
+  bool keeps_grays() const;  // true for conversions between gamuts
+  // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
-  // From Y'CbCr to RGB: what multiplies Y', and the codes of black and of no colour.
+  // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.
   struct Video {
     double luma, black, zero;
   };
   std::optional<Video> video() const;
-  // Whether a picture of that extent gets a visible surround, which is no continuation of its edge.
+  // Whether the transparent surroundings of an image with that extent become visible.
   bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.

@@ -58,7 +58,7 @@ class Appender {
     top_ = ColorMatrixNode::append_to_tree(std::move(top_), m, allow_);
   }
 
-  // True when the result needs a clamp once all is done.
+  // Returns whether colours must be clamped after the last step.
   bool transform(const LXColorNxMTransformFunction& t) {
     const float* p = static_cast<const float*>(t.data);
     convert(Alpha::Unpremultiply);
@@ -124,8 +124,8 @@ class Appender {
     vl_logger_render().log(BWLog::Error, "Could not support LXColorTRCType type: %d", k.type);
   }
 
-  // Of a profile whose channels differ, as a measured display's do. Each is a formula or a table, and passes through
-  // the step of the other kind.
+  // For profiles with a different curve for each channel, such as those of measured displays. Each curve is a formula
+  // or a table; the step of the other kind leaves its channel unchanged.
   void transfer_each(const Curves& curves) {
     constexpr TransferCurve kUnchanged{.c = 1};
     std::array<TransferCurve, 3> formulas;
@@ -171,9 +171,9 @@ class Appender {
     return make_table_node(context_, index_, bwFormat("%s %016llX", name, hash), hash, {count, 1}, samples);
   }
 
-  // Samplers count in pixels for desktop programs, and from 0 to 1 for others.
+  // Samplers count in pixels for desktop applications, and from 0 to 1 for others.
   static float texelUnit(size_t count) { return host().desktop ? 1 : 1 / static_cast<float>(count); }
-  // Brings 0 and 1 to the centres of a table's first and last entry.
+  // The scale and offset that map 0 and 1 to the centres of a table's first and last entry.
   static Ref<Object> ends(size_t count) {
     const float unit = texelUnit(count), dim[] = {static_cast<float>(count - 1) * unit, 0.5f * unit};
     return vector(dim, 2);

@@ -5,7 +5,7 @@
 
 namespace VL {
 
-// Into a space of high dynamic range, what lies outside its values is clamped.
+// ToHDR: the destination is an HDR space, and values outside its range are clamped.
 enum class ConverterDirection { Normal = 0, ToHDR = 1 };
 
 // Adds the nodes of all steps above the node. The image index goes to the nodes of tables.

@@ -24,8 +24,8 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
     return make<CropNode>(adopt_child(*crop), LXRectIntersection(crop->rect(), rect));
   if (const auto* clamp = object_cast<ClampNode>(child.get()); clamp && LXRectContainsRect(clamp->rect(), rect))
     return append_to_tree(adopt_child(*clamp), rect, false);
-  // Cut the input of a transform that moves whole pixels, not its output. An edge through pixels that another has cut
-  // joins it in any case.
+  // Crop the input of a transform that moves whole pixels, not its output. If there is a crop below that made pixels
+  // partly transparent, the two must be merged, or pixels would fade twice.
   if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(*child))) {
     const Affine m = static_cast<const AffineNode&>(*child).transform(), back = m.inverse();
     return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), back.applyToRect(rect), false), m);
@@ -37,7 +37,7 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   if (LXRectIsInfinite(picture)) return rect;
   const LXRect beyond = pixels_around(picture);
   const auto side = [](double from, double to, double start, double end, double below, double above) {
-    // One that leaves next to nothing of the outermost pixel has cut it away.
+    // A side that leaves almost nothing of the outermost pixel counts as cutting it off.
     if (from <= start + kSnap && std::floor(from + kSnap) <= below) from = std::min(from, below);
     if (to >= end - kSnap && std::ceil(to - kSnap) >= above) to = std::max(to, above);
     return std::pair(from, to - from);
@@ -49,12 +49,12 @@ LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   return {x, y, width, height};
 }
 
-// Rounding moves the edges of crops that have joined a little off whole pixels.
+// With a tolerance, because merged crops may be a little off whole pixels by rounding.
 LXRect CropNode::seamless() const {
   return LXRectIntersection(child_->seamless(), LXRectInset(value_, -kSnap, -kSnap));
 }
 
-// Half a pixel of the result is many of a picture that is reduced.
+// If the image is downscaled, half an output pixel is several pixels of the image.
 LXRect CropNode::reach() const {
   const auto width = [](double spread) { return spread > 0 ? std::max(0.5 / spread, 1.0) : 1; };
   return LXRectInset(extent(), -width(spread_.x), -width(spread_.y));
@@ -84,7 +84,7 @@ bool CropNode::is_identity() const {
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
   const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
-  // Pixels that are sampled without interpolation begin a little early, as _vl_nearest says.
+  // With nearest sampling pixels begin a little early, see _vl_nearest.
   const double early = spread_ == kSharp ? 0.0005 : 0;
   const LXRect edge = LXRectOffset(value_, -early, -early);
   // Distances from the edges, half a pixel out: the kernel fades the pixels that an edge cuts.

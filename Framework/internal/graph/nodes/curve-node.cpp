@@ -65,7 +65,7 @@ Ref<Node> GammaNode::append_to_tree(Ref<Node> child, double gamma, bool allow_re
   });
 }
 
-// The powers that have a name, and a kernel without a power in it.
+// The gammas with a name, whose kernels need no `pow`.
 static const char* name_for_gamma(double g) { return g == 2 ? "sqr" : g == 4 ? "pow4" : g == 0.5 ? "sqrt" : nullptr; }
 
 bool GammaNode::is_identity() const { return std::fabs(value_ - 1) < 0.0001; }

@@ -10,7 +10,7 @@ struct TransferCurve {
   bool is_identity() const { return g == 1 && a == 1 && b == 0 && c == 1 && e == 0 && f == 0; }
   bool keeps_zero() const;
   bool is_just_gamma() const { return a == 1 && b == 0 && c == 1 && d == 0 && e == 0 && f == 0; }
-  bool is_inverse(const TransferCurve&) const;  // undoes the other
+  bool is_inverse(const TransferCurve&) const;  // whether this curve undoes the other
 };
 
 class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
@@ -19,7 +19,8 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
   CurveNode(Ref<Node> child, const TransferCurve& c) : ValueNode(std::move(child), c) {}
 
   const TransferCurve& curve() const { return value_; }
-  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }  // light is mixed
+  // Curves must be applied before interpolation.
+  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }
   bool clear_is_colorless() const override { return value_.keeps_zero() && child_->clear_is_colorless(); }
 
   std::string short_name() const override { return "curve"; }
@@ -31,7 +32,7 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
   Ref<Node> convert_to_kernel_node(Context&) override;
 
  private:
-  bool is_cube() const { return value_.g == 3; }  // whose kernel has no power in it
+  bool is_cube() const { return value_.g == 3; }  // its kernel needs no `pow`
 };
 
 class GammaNode final : public ValueNode<Type::GammaNode, double> {

@@ -1,4 +1,4 @@
-// One colour everywhere; without a colour, the empty image, which stands for everything that shows nothing.
+// One colour everywhere. Without a colour it is the empty image, which is used wherever nothing shows.
 #pragma once
 #include "graph/node.h"
 #include "values/color.h"

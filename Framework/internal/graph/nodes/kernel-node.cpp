@@ -15,7 +15,7 @@
 
 namespace VL {
 
-// Where nodes stand among the arguments.
+// The indices of the arguments that are nodes.
 static std::vector<int32_t> node_arguments(const ObjectArray& arguments) {
   std::vector<int32_t> inputs;
   for (size_t i = 0; i < arguments.size(); ++i)
@@ -71,7 +71,7 @@ void KernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   hash.add(kernel_->quarnConstantsDigest());
 }
 
-// Data lies among the other arguments of a program, whose places follow from its length.
+// The length of a data argument decides where the program's other arguments lie in memory.
 void KernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
   kernel_->add_to_digest(hash);
   hash.add(kernel_->outputSize());
@@ -161,8 +161,8 @@ LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   return rect;
 }
 
-// A client's warp may go on beyond its extent. A crop ends it there, but only where that is asked for, which must not
-// decide how it is read.
+// An application's warp may return pixels outside its extent. They are cropped only if they are requested, and that
+// must not decide how the warp is resampled.
 LXRect WarpKernelNode::seamless() const {
   const bool ends = !kernel_->is_builtin() && !LXRectIsInfinite(extent_);
   return ends ? LXRectInset(LXRectIntegral(extent_), -kSnap, -kSnap) : LXRectInfinite;
@@ -202,7 +202,7 @@ void GeneralKernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) con
   hash.add(groups);
 }
 
-// A program whose kernel chooses its groups keeps the threads that lie beyond the picture.
+// If a kernel chooses its threadgroups, the program also runs the threads outside the image, so its code is another.
 void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
   KernelNode::add_to_kernel_hash(hash);
   hash.add(static_cast<uint32_t>(groups.any()));

@@ -36,10 +36,11 @@ class KernelNode : public Node {
 
  protected:
   KernelNode(const Kernel&, ObjectArray arguments, const LXRect& extent, RoiCallback);
-  virtual const char* word() const = 0;                       // before the kernel's name
-  virtual void print_details(FILE*) const {}                  // behind the arguments of a drawing
-  int32_t image_index(int32_t child) const;                   // among the image arguments, as callbacks count
-  LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // as the callback says
+  virtual const char* word() const = 0;       // printed before the kernel's name
+  virtual void print_details(FILE*) const {}  // prints more after the arguments, in a drawn graph
+  // The child's index among the image arguments, as callbacks count.
+  int32_t image_index(int32_t child) const;
+  LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // the region that the callback returns
   void log_missing_callback() const;
 
   const Ref<const Kernel> kernel_;
@@ -51,7 +52,7 @@ class KernelNode : public Node {
 
 inline bool format_forces_alpha_one(PixelFormat f) { return f != kVLFormatNil && !format_has_alpha(f); }
 
-// What colour and general kernels say of their output.
+// The base of colour and general kernels: what is known of their output.
 class ImageKernelNode : public KernelNode {
  public:
   bool alpha_one() const override { return alphaOne_; }
@@ -64,15 +65,16 @@ class ImageKernelNode : public KernelNode {
  protected:
   ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
   void print_details(FILE*) const override;
-  // The first input, when the kernel makes no more channels than that has, and it has no edge.
+  // The first input if it tells the number of output channels: the kernel adds none, and the input has no transparent
+  // surroundings. Otherwise null.
   const Node* channels_of() const;
 
   const PixelFormat format_;
   const bool alphaOne_;
 };
 
-// The part of a colour kernel's image or node beyond which nothing changes any more: an endless picture may be made of
-// such as end or are clamped.
+// `extent_unclamped` of a colour kernel's image or node. Outside that area its pixels don't change any more, because
+// all inputs have ended or repeat their edge.
 template <class Picture>
 LXRect clamped_part(const Picture& p) {
   const LXRect extent = p.extent();
@@ -89,7 +91,7 @@ LXRect clamped_part(const Picture& p) {
 struct KernelOutput {
   bool alphaOne = false;
   PixelFormat format = kVLFormatNil;
-  bool composed = false;  // of several pictures, though a region may show only one
+  bool composed = false;  // whether it is made of several layers, though a region may show only one
 };
 
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
@@ -112,7 +114,7 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
  private:
   const char* word() const override { return "colorkernel"; }
 
-  // Known from the start: children may be shared on every level.
+  // Stored, as children may be shared on every level: computed on demand, it would take exponential time.
   const LXRect extentUnclamped_;
   const bool straight_;
 };
@@ -148,13 +150,13 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
 class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::GeneralKernelNode> {
  public:
   static constexpr Type kType = Type::GeneralKernelNode;
-  struct Groups {  // of a compute kernel that chooses them itself; all 0 otherwise
+  struct Groups {  // the threadgroups of a compute kernel that chooses them itself; all 0 otherwise
     std::array<int32_t, 3> threadsPerGroup{}, threadgroupsPerGrid{};
     bool any() const { return all(threadsPerGroup) || all(threadgroupsPerGrid); }
-    void print(FILE*, char gap) const;  // those that are chosen, each after the gap
+    void print(FILE*, char gap) const;  // prints the chosen numbers, each after `gap`
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
-  // Image extents: of the image arguments, before anything became of them.
+  // `imageExtents`: the extents that the image arguments have in the recipe.
   GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> imageExtents, const LXRect& extent, RoiCallback,
                     const KernelOutput&);
 
@@ -180,14 +182,15 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   const std::vector<LXRect> imageExtents_;
 };
 
-// The node, with an extent that takes in the rectangle. Parts of a picture that are not asked for have no nodes, so the
-// node's own may end before its image's does.
+// Returns a node whose extent includes the rectangle. Layers outside the region of interest have no nodes, so a node
+// can be smaller than its image.
 Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 
-// Which image of a blend lets the background show as it is, wherever that one is empty; -1 if none does.
+// The image of a blend (foreground or mask) that leaves the background unchanged where it is transparent; -1 if there
+// is none.
 int32_t image_over_background(const Kernel&);
 
-void print_kernel_constants(FILE*, const Kernel&, char gap);  // each after the gap
+void print_kernel_constants(FILE*, const Kernel&, char gap);  // prints each constant after `gap`
 
 // A node's operation as a colour kernel over its child.
 Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});

@@ -8,7 +8,7 @@ namespace VL {
 
 enum class NoopReason : int32_t {
   Intermediate = 0,
-  FullIntermediate = 1,  // of the whole extent
+  FullIntermediate = 1,  // stores the whole extent
   IntermediateUncached = 2,
   IntermediateCached = 3,
   Affine = 4,
@@ -53,13 +53,15 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
  private:
   const NoopReason reason_;
   ImageIndex holder_ = 0;
-  // What the child says of its pixels, kept: a walk down a long chain for each program of it would take too long.
+  // What is known of the child's pixels. Stored, because walking down a long chain for each of its programs would take
+  // too long.
   const struct {
     LXRect extent, extentUnclamped;
     bool clearIsColorless, straight, extendedRange, alphaOne, rg, r, luma;
     PixelFormat format;
   } below_;
-  mutable std::optional<int32_t> depth_;  // asked when programs are made: pruning sRGB curves may lower it until then
+  // Computed when programs are built, because pruning sRGB curves may lower it until then.
+  mutable std::optional<int32_t> depth_;
 };
 
 }  // namespace VL

@@ -12,7 +12,8 @@ namespace VL {
 
 Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, Alpha alpha, bool allow_reorder) {
   return append_below_warps(std::move(child), allow_reorder, [&](Ref<Node> target) -> Ref<Node> {
-    // Opaque pictures are clear beyond their edge, where a curve may have given them a colour.
+    // An opaque image is transparent outside its edge. If a curve gave those pixels a colour, premultiplying must
+    // remove it.
     if (target->alpha_one() &&
         (alpha == Alpha::Unpremultiply || LXRectIsInfinite(target->extent()) || target->clear_is_colorless()))
       return target;
@@ -27,7 +28,7 @@ Ref<Node> PremultiplyNode::append_to_tree(Ref<Node> child, Alpha alpha, bool all
   });
 }
 
-// Colours meet their own alpha before they are mixed, not the mean of several.
+// Each colour must be multiplied by its own alpha before interpolation, not by an interpolated alpha.
 LXRect PremultiplyNode::seamless() const {
   if (const LeafNode* source = SRGBNode::source_decoded_under_alpha(*this)) return source->seamless();
   return child_->alpha_one() ? child_->seamless() : LXRectNull;

@@ -1,5 +1,5 @@
-// What crops and clamps share: a rectangle of the child. Inside the child and on whole pixels it changes nothing about
-// what comes out.
+// The base of crops and clamps, which have a rectangle of the child. If that lies inside the child and on whole pixels,
+// the result has the child's format and channels.
 #pragma once
 #include "core/print.h"
 #include "graph/nodes/value-node.h"

@@ -21,14 +21,16 @@ int32_t halvings_before(const Affine& m) {
 
 bool reduces(const Affine& m) { return std::hypot(m.a, m.b) < 1 || std::hypot(m.c, m.d) < 1; }
 
-// Whether a picture that is computed where it is read gives the mean of what a pixel of that transform covers. Between
-// its pixels a source does, for a reduction that isn't halved. What was reduced, turned or warped before is finer. A
-// general kernel or a processor makes pixels of its own, however large those are that it reads. Without this, 61 % of
-// the pixels change in a straightened photo at half size.
+// Whether reading the node directly averages all that an output pixel of the transform covers. If not, the node must be
+// stored and reduced from there. Bilinear sampling of a source averages enough for a reduction without halvings. But if
+// transforms or warps below have made the source smaller, its details are finer than the node's pixels. General kernels
+// and processors compute pixels of their own, whose size counts as well. Without this, 61 % of the pixels change in a
+// straightened photo at half size.
 static bool gives_means(const Node& node, const Affine& m, bool halves) {
-  // Of a source's pixel: wherever it is read, one gives the mean of nearly two. A halving can do better.
+  // The smallest size of a source's pixel in output pixels. A bilinear sample averages nearly two of them in each
+  // direction. Before a halving the limit is higher, since halving stored pixels is exact.
   const double kLeast = halves ? 0.99 : 0.55;
-  const auto size = [](const Affine& a) {  // in the direction that gets smallest
+  const auto size = [](const Affine& a) {  // the scale in the direction that gets smallest
     return std::fabs(std::hypot(a.a + a.d, a.b - a.c) - std::hypot(a.a - a.d, a.b + a.c)) / 2;
   };
   Affine placement = m;
@@ -45,7 +47,7 @@ static bool gives_means(const Node& node, const Affine& m, bool halves) {
   return !mixes || std::min(least, size(placement)) >= kLeast;
 }
 
-// An intermediate for those. An edge of whole pixels goes on from what is stored.
+// Stores the node. A clamp to whole pixels stays above the intermediate and repeats its pixels.
 static Ref<Node> stored_to_reduce(Ref<Node> node) {
   const auto* clamp = object_cast<ClampNode>(node.get());
   if (!clamp || !clamp->keeps_pixels(0)) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);

@@ -1,6 +1,5 @@
-// How transforms make a picture smaller: by exact halvings, each an intermediate of its own, until no more than a
-// reduction to between 0.44 and 0.87 is left. For that, one place between the pixels has the mean of all that it
-// covers.
+// How transforms downscale: by exact halvings as in a mipmap, each an intermediate of its own, until a factor between
+// 0.44 and 0.87 is left. For that, one bilinear sample averages all pixels that it has to cover.
 #pragma once
 #include "core/geometry.h"
 #include "graph/node.h"
@@ -8,10 +7,10 @@
 namespace VL {
 
 bool reduces(const Affine&);
-int32_t halvings_before(const Affine&);  // of both sides
+int32_t halvings_before(const Affine&);  // how often both sides are halved first
 
-// The picture after those, in pairs of pixels about the origin, so that a crop or a sticker doesn't change the others.
-// The transform is then what is left of it for the smaller picture, and the edge is that one's.
+// Appends the halvings. They pair pixels from `origin` on, so that a crop or another layer doesn't change which ones
+// are averaged. `transform` becomes the rest of the transform, and `edge` that of the smaller image.
 Ref<Node> halved(Ref<Node>, LXPoint origin, Affine& transform, LXRect& edge);
 
 }  // namespace VL

@@ -12,14 +12,15 @@ namespace VL {
 
 Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
   if (child->type() == Type::FillNode) return child;
-  // Not below one that turns or mirrors: halfway between two pixels the other one would be taken.
+  // Goes below a transform that moves whole pixels. Nearest sampling doesn't go below one that rotates or mirrors,
+  // since halfway between two pixels the other one would be taken.
   if (const auto* affine = object_cast<AffineNode>(child.get());
       is_exact_affine(affine) &&
       (mode != SampleMode::Nearest || (affine->transform().a == 1 && affine->transform().d == 1))) {
     const Affine m = affine->transform();
     return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
   }
-  // One that others read too may be stored, and doesn't tell then how to read what is stored.
+  // A shared node may be stored, and the intermediate isn't sampled in this mode by itself.
   if (const auto* below = object_cast<SampleModeNode>(child.get());
       below && below->value_ == mode && !below->isMultiUse())
     return child;
@@ -55,8 +56,8 @@ Ref<Node> SampleModeNode::convert_to_kernel_node(Context&) {
                               [](int32_t, const LXRect& r) { return pixels_around(r); });
 }
 
-// Steps on single pixels go below a sample mode, but only where nobody else reads what is there. Where they stay above
-// it, this answers the picture that they are of.
+// If the node changes or selects single pixels, returns the child that they come from, otherwise null. Such steps are
+// moved below a sample mode, unless that is shared.
 static const Node* source_of_pixels(const Node& node) {
   if (node.type() == Type::NoopNode) return nullptr;
   int32_t i = 0;
@@ -83,7 +84,8 @@ std::optional<Affine> placement_of_nearest(const Node* node) {
   return {};
 }
 
-// Halfway between two pixels the same one is taken, whichever way up the picture is stored.
+// Samples in the orientation in which the pixels are stored, so that halfway between two pixels always the same one is
+// taken.
 Ref<Node> nearest_where_stored(Ref<Node> node, const Affine& placement) {
   if (placement.isIdentity()) return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
   return make<SampleModeNode>(make<AffineNode>(std::move(node), placement.inverse()), SampleMode::Nearest);

@@ -1,4 +1,4 @@
-// Makes whoever reads its child read it in one way.
+// Sets the mode in which its child is sampled.
 #pragma once
 #include <optional>
 
@@ -27,9 +27,9 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   bool keeps_pixels(int32_t) const override { return true; }
   bool keeps_values() const override { return true; }
   bool alpha_one() const override { return false; }
-  // Read between two pixels, it gives one of them.
+  // With nearest sampling, a read at a fractional position returns a whole pixel.
   LXRect seamless() const override { return value_ == SampleMode::Nearest ? LXRectInfinite : child_->seamless(); }
-  // A kernel that asks for all digits of a float keeps them, however it is read.
+  // Keeps full floats if a kernel asked for them.
   PixelFormat output_format() const override {
     return child_->output_format() == kVLFormatRGBAf ? kVLFormatRGBAf : kVLFormatNil;
   }
@@ -38,12 +38,15 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   static const char* name_for_sample_mode(SampleMode);
 };
 
-// How the pixels lie of a picture that is sampled without interpolation. A composite isn't, whatever it is made of.
+// If the node's pixels come from a source that is sampled without interpolation: the transform from the source's pixels
+// to the node's. Empty for others, and for composites.
 std::optional<Affine> placement_of_nearest(const Node*);
-// For what is made of such a picture and doesn't tell any more, as it is stored: in its place, or as its pixels lay.
+// Nearest sampling for nodes whose source is sampled without interpolation, since an intermediate would be
+// interpolated. `sampled_nearest` returns a node in the same coordinates, `nearest_where_stored` one in those of the
+// source's pixels.
 Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
 Ref<Node> nearest_where_stored(Ref<Node>, const Affine& placement);
-// An intermediate that is read like the picture in it.
+// Stores a node in an intermediate that is sampled like the node's source.
 Ref<Node> stored_as_sampled(Ref<Node>, NoopReason, ImageIndex holder = 0);
 
 }  // namespace VL

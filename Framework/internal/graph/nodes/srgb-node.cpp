@@ -18,7 +18,8 @@ Ref<Node> SRGBNode::append_to_tree(Ref<Node> child, Curve curve, bool allow_reor
     if (const auto* fill = object_cast<FillNode>(target.get()); fill && fill->colorIsEmpty()) return target;
     if (const auto* below = object_cast<SRGBNode>(target.get()); below && below->value_ == inverse(curve))
       return adopt_child(*below);
-    // Clear stays clear, and next to its source the curve can be left to the texture.
+    // Goes below a crop, since transparent pixels stay transparent. Next to its source, the curve can be left to the
+    // texture.
     if (auto* crop = object_cast<CropNode>(target.get());
         allow_reorder && crop && !crop->isMultiUse() && crop->keeps_whole_pixels()) {
       crop->set_child(append_to_tree(Ref<Node>(crop->child(0)), curve, true), 0);
@@ -46,7 +47,7 @@ bool SRGBNode::texture_decodes() const {
   return source && source == node && source->modes().decodes;
 }
 
-// Light is mixed, not its codes.
+// Linear light must be interpolated, not encoded values.
 LXRect SRGBNode::seamless() const { return is_identity() || texture_decodes() ? child_->seamless() : LXRectNull; }
 
 const char* SRGBNode::name_for_curve(Curve curve) {

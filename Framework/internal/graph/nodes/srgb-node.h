@@ -1,4 +1,4 @@
-// The sRGB transfer curve. Where a texture does the same, the render driver leaves the node none.
+// Applies the sRGB transfer curve. If a texture does that instead, the render driver sets the node's curve to None.
 #pragma once
 #include "core/modes.h"
 #include "graph/nodes/value-node.h"
@@ -8,8 +8,8 @@ namespace VL {
 class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, Curve, bool allow_reorder);
-  // The source whose texture can do what the node and the two below it do: decode colours that were multiplied by
-  // alpha, before it mixes neighbours. Mostly there is none.
+  // The source whose texture can replace this node and the two below, which unpremultiply, decode and premultiply: it
+  // decodes premultiplied colours before it interpolates. Usually null.
   static LeafNode* source_decoded_under_alpha(const Node&);
   SRGBNode(Ref<Node> child, Curve c) : ValueNode(std::move(child), c) {}
 
@@ -19,8 +19,9 @@ class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
   std::string short_name() const override { return name_for_curve(value_); }
   bool is_identity() const override { return value_ == Curve::None; }
   LXRect seamless() const override;
-  bool ends_in_clear() const override { return texture_decodes() && child_->ends_in_clear(); }
-  // Whether its child can stand for it. Light under alpha doesn't fit 8 bits, and no processor decodes it by a texture.
+  bool has_transparent_border() const override { return texture_decodes() && child_->has_transparent_border(); }
+  // Whether the child can replace this node. Not if the texture decodes premultiplied colours: linear ones don't fit 8
+  // bits, and processors don't read such textures.
   bool is_as_child() const;
   int32_t output_depth() const override { return is_as_child() ? child_->output_depth() : deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }

@@ -6,9 +6,9 @@
 namespace VL {
 
 const char* SwizzlerName(SwizzleType);
-// What, written behind a colour in the kernel language, swizzles it; null for the swizzles that need a kernel.
+// The mask that swizzles a colour in the kernel language, such as ".bgra"; null for swizzles that need a kernel.
 const char* SwizzlerMask(SwizzleType);
-// Channels are only moved, repeated or forced.
+// Whether channels are only moved, repeated, set to 0 or 1, or joined from two bytes to a 16-bit value.
 constexpr bool swizzle_is_simple(SwizzleType t) { return t >= 1 && t <= kSwizzle_rgba_to_llaa; }
 // Whether the result is opaque: yes, no, or as the input is (Unknown).
 Trilean swizzle_alpha_one(SwizzleType);
@@ -24,7 +24,7 @@ class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
 
   SwizzleType swizzletype() const { return value_; }
   bool used_for_output_format() const { return use_ == SwizzleUse::OutputFormat; }
-  // Whether the node is a swizzle that gives the same before a curve of the colours as after it.
+  // Whether the node is a swizzle that can change places with a transfer curve.
   static bool only_moves_colors(const Node* node) {
     const auto* swizzle = object_cast<SwizzleNode>(node);
     const SwizzleType t = swizzle ? swizzle->swizzletype() : kSwizzle_identity;

@@ -9,7 +9,8 @@
 
 namespace VL {
 
-// Clients' kernels are told where a pixel lies, and so are some of ours; everything else may count from anywhere.
+// Whether this part of the program can use shifted coordinates. Kernels that depend on positions can't, and
+// applications' kernels may.
 static bool may_count_from_anywhere(const ProgramNode& program, const Node& node, NodePath& path) {
   if (program.input_at(path) >= 0 || node.type() == Type::AffineNode) return true;
   if (is_kernel_node(node.type())) {
@@ -35,7 +36,7 @@ Coordinates::Coordinates(const ProgramNode& program, const LXRect& r, const Node
 Coordinates Coordinates::below(const ProgramNode& program, const Node& warp, const NodePath& path) const {
   const Node& moved = *warp.child(0);
   if (warp.type() == Type::AffineNode) return {program, warp.roi_of_child(region, 0), moved, path};
-  Coordinates same = *this;  // a client's warp knows no others
+  Coordinates same = *this;  // an application's warp needs unshifted coordinates
   if (is_kernel_node(warp.type())) same.region = moved.roi();
   return same;
 }

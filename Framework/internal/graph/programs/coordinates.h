@@ -1,5 +1,5 @@
-// The coordinates of a part of a program, from one warp to the next. Where a picture lies far off they count from a
-// pixel near those that are read.
+// The coordinates of a part of a program, from one warp to the next. Floats are too coarse far from the origin, so
+// there coordinates count from a pixel near those that are read.
 #pragma once
 #include "graph/node.h"
 
@@ -8,18 +8,19 @@ namespace VL {
 class ProgramNode;
 
 struct Coordinates {
-  LXRect region = LXRectNull;  // where the part is read, as the nodes have it
-  LXPoint origin;              // whole; what kernels are told counts from here
+  LXRect region = LXRectNull;  // the region that is read, in the nodes' coordinates
+  LXPoint origin;              // in whole pixels; kernels get positions relative to it
 
   Coordinates() = default;
-  // Of the part that begins with the node at the path.
+  // The coordinates of the part of a program that begins with the node at the path.
   Coordinates(const ProgramNode&, const LXRect& region, const Node&, const NodePath&);
 
   Affine to_nodes() const { return {1, 0, 0, 1, origin.x, origin.y}; }
   Affine from_nodes() const { return {1, 0, 0, 1, -origin.x, -origin.y}; }
-  // Of what a warp moves, whose node is at the path.
+  // The coordinates of the part that a warp reads. The path is that of the warp's child.
   Coordinates below(const ProgramNode&, const Node& warp, const NodePath&) const;
-  // A node that moves or cuts places, as kernels see it; `below` is for what a transform moves.
+  // Returns a transform, clamp or crop in these coordinates, and other nodes as they are. `below`: the coordinates
+  // below a transform.
   Ref<Node> seen(Node&, const Coordinates& below) const;
 };
 

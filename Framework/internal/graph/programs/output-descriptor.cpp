@@ -8,7 +8,7 @@
 
 namespace VL {
 
-// Colours in 8 bits are stored with the sRGB curve, by the texture where there are such textures.
+// 8-bit colours are stored with the sRGB curve: by an sRGB texture if the context has them, otherwise by the program.
 static uint8_t srgb_mode(PixelFormat f, const Context& context) {
   if (VL_NO_CM() || !context.workingColorSpace() || format_bits_per_component(f) > 8) return kSRGBLinear;
   const bool texture =
@@ -22,12 +22,13 @@ static void describe_for_processor(IntermediateDescriptor& d, const Context& con
                                    PixelFormat format, bool allowsSRGB) {
   d.format = format < 1 ? context.workingFormat : format;
   d.srgb = format < 0 || allowsSRGB ? srgb_mode(d.format, context) : static_cast<uint8_t>(kSRGBLinear);
-  if (node.processor().readsSources && d.srgb == kSRGBEncode) d.srgb = kSRGBLinear;  // it leaves the curve to textures
+  // The library's own processors leave the curve to sRGB textures.
+  if (node.processor().readsSources && d.srgb == kSRGBEncode) d.srgb = kSRGBLinear;
   d.compressedAllowed = node.processor().allowsCompressed;
   d.flipped = VL_FLIP_IMAGE_PROCESSOR() && node.is_flipped();
 }
 
-// Whether the values are those of a source of 8 bits that has no curve. They fit into 8 bits only without one.
+// Whether the values are copied from an 8-bit source without a curve. They fit into 8 bits only if none is applied.
 static bool copies_plain_bytes(const Node& root) {
   if (root.output_depth() != -1) return false;
   Node* node = const_cast<Node*>(&root);
@@ -39,8 +40,9 @@ static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context
   return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
 }
 
-// The same for what is kept. A kernel's own format may have 8 bits that only a program can encode, and then whoever
-// reads between the pixels, or beside another picture, would take the codes for light.
+// How intermediates store the sRGB curve. If an 8-bit format that a kernel asked for can only be encoded by the
+// program, a reader that interpolates would take the encoded values for linear ones. So they are stored without the
+// curve, unless the backend decodes before it interpolates.
 static uint8_t kept_srgb_mode(const Node& root, PixelFormat f, const Context& context) {
   const uint8_t mode = srgb_mode(root, f, context);
   return mode == kSRGBEncode && !context.traits().decodesBeforeMixing ? static_cast<uint8_t>(kSRGBLinear) : mode;
@@ -55,7 +57,7 @@ static PixelFormat intermediate_format(const Node& root, const Context& context)
   if (!format_is_full_float(samples) && root.output_depth() == -1 &&
       context.supports_sRGB_texture_for_format(shallow, Context::kSRGBReadWrite))
     samples = shallow;
-  // Whoever reads between the pixels would mix codes in place of light.
+  // If only the program could encode 8 bits, readers would interpolate encoded values. Half floats need no curve.
   if (srgb_mode(root, samples, context) == kSRGBEncode) samples = kVLFormatRGBAh;
   const bool fewChannels = context.traits().rendersFewDeepChannels || !format_is_deep(samples);
   return format_with_channels(samples, fewChannels ? channels : 4);
@@ -71,7 +73,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
       if (!input) continue;
       const Processor& p = processor->processor();
       const auto n = static_cast<size_t>(i);
-      // One that takes any format leaves it as other processors need it.
+      // If this processor takes any format, the input keeps the one that another processor needs.
       const bool settled = input->descriptor.readByProcessor || input->descriptor.writtenByProcessor;
       if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
         describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));
@@ -92,7 +94,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
   }
 }
 
-// A kernel that asks for few channels makes no clear pixel anywhere.
+// Whether a kernel declared an output format of few channels. Then it has no transparent pixels to keep.
 static bool chose_its_channels(const Node& node) {
   const auto* swizzle = object_cast<SwizzleNode>(&node);
   return swizzle && swizzle->used_for_output_format();

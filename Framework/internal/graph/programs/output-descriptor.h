@@ -4,12 +4,11 @@
 
 namespace VL {
 
-// Sets the program's descriptor. A processor also decides how the programs that it reads store theirs, which are made
-// before it.
+// Sets the program's descriptor. If the program is a processor, also sets those of its inputs, which were made before.
 void describe_output(ProgramNode&, Context&, bool output);
 
-// Once the regions are recorded: a format without alpha can't hold the clear border of a picture, so the programs of
-// the graph that are read beyond their extent get all four channels. True when there was one.
+// Call this after the regions were recorded. A format without alpha can't hold the transparent surroundings of an
+// image, so programs that are read beyond their extent get all four channels. Returns whether there were any.
 bool widen_for_clear_borders(ProgramNode& root, const Context&);
 
 }  // namespace VL

@@ -14,13 +14,13 @@
 
 namespace VL {
 
-// What programs are known by: the tree, and which of its colours are computed once for several places. The numbers
-// follow the order of the tree, so that equal trees of other renders give the same. Every place that reads an input
-// binds it by itself: small pictures laid out anew find their programs, whichever of them stands where.
+// The key of the program cache: the tree, and which values in it are shared (common subexpressions). Nodes are numbered
+// in the order of the tree, so that equal trees of other renders get the same key. Each read of an input has a binding
+// of its own. So small images in another arrangement still find their program.
 ProgramDigest ProgramNode::compute_kernel_digest(const Context& context) const {
   XXHashHelper hash(XXHashHelper::Kind::Lasting);
   std::unordered_map<uint64_t, uint64_t> numbers;
-  std::vector<uint64_t> warps{0};  // above the nodes of each level
+  std::vector<uint64_t> warps{0};  // the ids of the warps above the nodes of each level
   traverse_graph_preorder_stoppable([&](const TreeVisit& v) {
     const auto level = static_cast<size_t>(v.depth);
     const uint64_t id = id_of(*v.node, warps[level], v.path);
@@ -91,7 +91,7 @@ void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
   else
     queue_->async([this, work = std::move(work)] {
       if (work::tryAllocating(work)) return;
-      program_ = nullptr;  // the render fails for that
+      program_ = nullptr;  // without a program, the render fails
       vl_logger_compile().log(BWLog::Error, "There is no memory for a program.");
     });
 }
@@ -129,7 +129,7 @@ void ProgramNode::create_program(Context& context, Node& top, bool affine, const
   program_->digest = kernelDigest_;
   if (VL_ENABLE_KERNEL_CACHE()) {
     context.cacheMainProgram(kernelDigest_, program_);
-    // Another render may have been first.
+    // Another render may have cached the same program first.
     if (Ref<MainProgram> cached = context.findCachedMainProgram(kernelDigest_)) {
       createdHere_ = cached == program_;
       program_ = std::move(cached);

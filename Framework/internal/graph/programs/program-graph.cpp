@@ -1,4 +1,4 @@
-// Cuts a render graph into programs: which nodes a program takes in, and where and why it ends.
+// Cuts a render graph into programs: which nodes are fused into one, and where and why a program ends.
 #include <algorithm>
 
 #include "Basework/Dictionary.h"
@@ -39,7 +39,7 @@ class Builder {
         maxInputs_(static_cast<int64_t>(std::min<uint64_t>(context.max_texture_image_units(),
                                                            static_cast<uint64_t>(VL_MAX_PROGRAM_INPUT_TEXTURES())))) {}
 
-  // Null when the node was taken in; otherwise why the program ends above it.
+  // Returns null if the node is fused into the program; otherwise why the program ends above it.
   const char* visit(const Node& node, const Node* parent, int32_t depth, int32_t index) {
     if (context_.traits().limitsComplexity) complexity_ += node.code_complexity();
     int32_t planes = 0;
@@ -71,13 +71,13 @@ class Builder {
   Context& context_;
   const NodeToNodeMap& map_;
   const int64_t maxInputs_;
-  int64_t inputs_ = 0;  // textures that the program would read if nothing more was taken in
+  int64_t inputs_ = 0;  // textures that the program would read if nothing more was fused
   int64_t complexity_ = 0;
   const GeneralKernelNode* general_ = nullptr;
-  std::vector<bool> between_;     // whether each node down to this one is read between its pixels
-  bool belowSampler_ = false;     // below a sampler argument of the general kernel
-  bool samplerSwizzled_ = false;  // by the one swizzle that a sampler can have
-  bool generalMayFollow_ = true;  // what was taken in asks for whole pixels only
+  std::vector<bool> between_;     // for each node down to this one: whether it is read at fractional positions
+  bool belowSampler_ = false;     // whether the node is below a sampler argument of the general kernel
+  bool samplerSwizzled_ = false;  // whether a sampler has a swizzle already; it can have only one
+  bool generalMayFollow_ = true;  // all fused nodes read whole pixels only
   uint8_t links_ = Context::kLinkAny;
   Ref<BWDictionary> constants_;
 };
@@ -89,9 +89,9 @@ bool is_nearest(const Node* node) {
   return how && how->mode() == SampleMode::Nearest;
 }
 
-// Textures that a node brings along when it is taken in, besides its children: those of what it reads between its
-// pixels, above which the program doesn't end for their number.
-int32_t more_planes(const Node& node) {
+// Fusing a node that resamples also fuses what it resamples, because the program isn't cut there, however many inputs
+// it has. Returns how many more input textures that takes.
+int32_t extra_textures(const Node& node) {
   if (node.child_count() != 1 || !reads_between_pixels(node, 0) || is_nearest(&node)) return 0;
   const Node* below = node.child(0);
   while (below->has_program() && below->child_count() == 1 && !is_nearest(below)) below = below->child(0);
@@ -136,11 +136,12 @@ const char* Builder::stop_for_size(const Node& node, int32_t depth) const {
   if (node.type() != Type::SampleModeNode && depth > deepest) return "beyond VL_MAX_PROGRAM_DEPTH";
   if (context_.traits().limitsComplexity && complexity_ > VL_MAX_CL_COMPLEXITY() && !node.is_warp())
     return "beyond VL_MAX_CL_COMPLEXITY";
-  return inputs_ + more_planes(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
+  return inputs_ + extra_textures(node) > maxInputs_ ? "beyond max_texture_units" : nullptr;
 }
 
-// Stored pixels would be mixed otherwise than what lies between them. Only chains of warps for which a compiler needs
-// too long are cut, and never between one and the edge or the sampling that it gives its picture.
+// The rule below a node that resamples. An intermediate would change the result, because its pixels would be
+// interpolated instead of being computed where they are read. So only chains of warps that take a compiler too long are
+// cut, and never between a warp and its clamp or sample mode.
 const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const {
   constexpr int32_t kDeepest = 128, kMostComplex = 100;
   if (!node.is_warp() || node.type() == Type::ClampNode || node.type() == Type::SampleModeNode) return nullptr;
@@ -149,7 +150,7 @@ const char* Builder::stop_between_pixels(const Node& node, int32_t depth) const 
   return context_.traits().limitsComplexity && isComplex ? "beyond VL_MAX_CL_COMPLEXITY" : nullptr;
 }
 
-// The rules, in the order in which they hold.
+// Returns why the program must end above the node, or null. The rules are in the order in which they apply.
 const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links, int32_t depth) const {
   const Type t = node.type();
   if (root_.type() == Type::ProcessorNode) return "this is a Processor";
@@ -162,10 +163,10 @@ const char* Builder::stop(const Node& node, const Kernel* kernel, uint8_t links,
   if (t == Type::ConvertNode) return "child is a Convert";
   if (const auto* noop = object_cast<NoopNode>(&node)) return noop_stop(noop->reason());
   if (is_image_type(t)) return "child is a raster leaf";
-  // Cheap steps over a leaf are better done twice than stored.
+  // Cheap steps over a source are recomputed for each reader, which is faster than storing them.
   const bool overLeaf =
       (t == Type::SwizzleNode || t == Type::ColorMatrixNode) && node.child(0) && is_image_type(node.child(0)->type());
-  // So is what others have stored, of which only whole pixels are left.
+  // If a node is stored for another reader anyway, it is read from there, unless it is read at fractional positions.
   if (!overLeaf && !between_.back() && map_.findAndRef(&node)) return "child is a previously seen program";
   if (const char* reason = between_.back() ? stop_between_pixels(node, depth) : stop_for_size(node, depth))
     return reason;

@@ -104,13 +104,13 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   return true;
 }
 
-std::optional<Affine> ProgramNode::way_to_pixel_of(int32_t i) const {
+std::optional<Affine> ProgramNode::pixel_mapping_of(int32_t i) const {
   const Input* in = input(i);
   if (!in) return {};
   Affine way;
   const Node* node = root_.get();
   for (const char32_t step : in->path) {
-    const std::optional<Affine> further = node->way_to_pixel(index_of(step));
+    const std::optional<Affine> further = node->pixel_mapping(index_of(step));
     if (!further) return {};
     way = way * *further;
     node = node->child(index_of(step));
@@ -132,17 +132,15 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
   return false;
 }
 
-// Regions.
-
-// A processor that makes its whole extent at once is asked for nothing else, however it is read.
+// Whether the input is a processor that always computes exactly its extent, so that no margin can be requested.
 static bool has_no_margin(const Node* node) {
   const auto* program = object_cast<ProgramNode>(node);
   const auto* processor = program ? ProcessorNode::from(program->root()) : nullptr;
   return processor && processor->makes_whole_extent();
 }
 
-// The conversion of a source has no more pixels than the source, and a client's code is asked for none beyond its
-// extent.
+// Whether requests are limited to the extent: for format conversions of a source, which have no more pixels than that,
+// and for an application's processor.
 static bool ends_at_extent(const Node* root) {
   if (root->type() == Type::ConvertNode) return is_image_type(root->child(0)->type());
   const auto* processor = ProcessorNode::from(root);
@@ -181,7 +179,7 @@ LXRectArray ProgramNode::compute_regions_of_child(const LXRect& rect, int32_t i,
   if (use.wholeExtent && !LXRectIsInfinite(extent)) {
     const LXRect whole = pixels_around(LXRectInset(extent, -1, -1));
     if (root_->type() != Type::ProcessorNode) return {whole};
-    // A program takes the edge pixels for all beyond them; a processor gets every pixel that it asks for.
+    // Programs repeat the edge pixels of their inputs, but a processor gets every pixel that it requests.
     for (LXRect& r : rects)
       if (LXRectContainsRect(whole, r)) r = whole;
     return rects;
@@ -228,10 +226,8 @@ LXRectArray ProgramNode::regions_of_child(const LXRect& rect, int32_t i) const {
   return regions;
 }
 
-// Sharing.
-
-// Two places may read different regions of one picture, and then they have different colours of all that stands
-// between.
+// Two reads of one input may use different regions of it. Values computed from them can't be shared then, so this
+// records the regions of each read.
 void ProgramNode::compare_readings() {
   readings_.assign(inputs_.size(), 0);
   for (int32_t i = 0; i < child_count(); ++i) {
@@ -250,9 +246,9 @@ uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path)
   XXHashHelper hash;
   hash.add(input_at(path) < 0 ? node.index() : 0);
   hash.add(warps);
-  // To give a colour twice takes no time. If it were shared, each order of red and blue layers would need a program.
+  // Sharing a constant colour saves nothing, and each order of red and blue layers would need another program.
   if (node.type() == Type::FillNode) hash.add(path.data(), path.size() * sizeof(char32_t));
-  // One node may stand in two places below which the program ends elsewhere. Inputs are in the order of the tree.
+  // A node may occur twice in the tree, with other inputs below. Inputs are in the order of the tree.
   const auto below = std::ranges::lower_bound(inputs_, path, {}, [](const Input& in) { return NodePathView(in.path); });
   for (auto in = below; in != inputs_.end() && in->path.starts_with(path); ++in) {
     hash.add(in->node->index());
@@ -260,8 +256,6 @@ uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path)
   }
   return hash.digest();
 }
-
-// Walks.
 
 void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>& block) const {
   NodePath path;

@@ -1,5 +1,5 @@
-// One program: a tree of render nodes that a backend computes in one pass. Its children are its inputs: other programs,
-// or leaves that are read directly.
+// One program: a tree of render nodes fused into one pass. Its children are its inputs: other programs, or sources that
+// are read directly.
 #pragma once
 #include <functional>
 #include <optional>
@@ -20,10 +20,10 @@ class Kernel;
 class KernelNode;
 class MainProgram;
 
-// How a program's inputs are asked for their regions.
+// Options for computing the regions of a program's inputs.
 struct RegionUse {
-  bool record = false;       // tells the nodes in between what is asked of them
-  bool wholeExtent = false;  // all of the input is read
+  bool record = false;       // records the regions on the nodes in between, too
+  bool wholeExtent = false;  // the whole input is read
 };
 
 class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
@@ -32,69 +32,71 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   struct Input {
     Ref<Node> node;
-    NodePath path;                // from the root
+    NodePath path;                // from the program's root
     const char* stopReason = "";  // why the program ends here
   };
   ProgramNode(Node& root, std::vector<Input>);
 
-  // What stands for a node in the program graph: a program that takes in as many nodes below as the rules allow, or the
-  // node itself when its kind is never computed. `output`: the program writes the destination.
+  // Returns the program for a node, with as many nodes below fused into it as the rules allow; or the node itself if it
+  // computes nothing, such as a source. `output`: the program writes the destination.
   static Ref<Node> build_program_graph(Node&, Context&, NodeToNodeMap&, bool output);
 
   Node* root() const { return root_.get(); }
   const std::vector<Input>& inputs() const { return inputs_; }
   IntermediateDescriptor descriptor;  // how the result is stored
 
-  // The result is stored in a place, perhaps upside down: the part of that which holds a piece, and the way from its
-  // pixels to the coordinates in which the program begins.
+  // The result is stored in the rectangle `place`, perhaps upside down. `part_of` returns the part of it that holds a
+  // piece, and `from_pixels_of` the transform from its pixels to the program's coordinates.
   LXRect part_of(const LXRect& place, const LXRect& piece) const;
   Affine from_pixels_of(const LXRect& place) const;
-  const Affine& vertex() const { return vertex_; }  // from the root's coordinates to those
+  const Affine& vertex() const { return vertex_; }  // from the root's coordinates to the program's
   const Coordinates& coordinates() const { return coordinates_; }
 
-  // What the program reads of input i to make a rectangle.
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
+  // The regions of input i that the program reads to compute a rectangle.
   LXRectArray compute_regions_of_child(const LXRect&, int32_t i, uint64_t maxSize, RegionUse = {});
-  // The recorded regions of input i that serve one tile of this program, which another region's tile may equal; and the
-  // rectangle around them.
+  // The recorded regions of input i that this tile of the program reads, and the rectangle around them. A tile is
+  // needed, because tiles of different regions may have the same rectangle.
   roiKeyVec roiKeys_of_child(const parentROI& tile, int32_t i) const;
   LXRect region_of_child(const parentROI& tile, int32_t i) const;
   using Node::region_of_child;
 
-  // Takes the compiled program from the context's cache or has it made, on a queue of the node's own unless
-  // "VL_ASYNC_KERNEL_COMPILE" is 0, and fills the arguments: the vertex transform first. The name is used where no
-  // longer one is wanted.
+  // Takes the compiled program from the context's cache, or has it compiled: on a queue of the node's own, unless
+  // "VL_ASYNC_KERNEL_COMPILE" is 0. Then fills the arguments, beginning with the vertex transform. `name` is used
+  // unless a longer one is wanted for debugging.
   void create_program_and_arguments(Context&, const std::string& name);
   void release_program_and_arguments();
   struct Waited {
     MainProgram* program;  // null when none could be made
     double seconds;
   };
-  Waited mainProgram() const;  // waits until it is there
-  // After mainProgram() has answered.
-  const ObjectArray& arguments() const { return arguments_; }  // the vertex transform only holds its place
-  bool created_here() const { return createdHere_; }           // not found in the cache
+  Waited mainProgram() const;  // waits until the program is compiled
+  // Valid after mainProgram() has returned.
+  const ObjectArray& arguments() const { return arguments_; }  // the vertex transform is only a placeholder
+  // Whether the program was made here, not found in the cache.
+  bool created_here() const { return createdHere_; }
 
   std::string make_function_name() const;
-  uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
+  uint32_t compute_kernel_attributes(Context&) const;  // the bits of ProgramRequest::attributes
   ProgramDigest compute_kernel_digest(const Context&) const;
   NodeContentDigest digest() const override;
 
   std::vector<const Kernel*> clients_kernels() const;
-  // The step whose colours are the program's, below the warps that move them; null when that is an input.
+  // The topmost node that computes colours, below the warps that move them; null if that is an input.
   const Node* colors() const;
-  // The client's kernel that writes the destination itself, wherever it likes; null when there is none.
+  // The application's kernel that writes to the destination itself, at any position; null if there is none.
   const Kernel* writer() const;
 
   // How input i is read.
-  bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
-  // From a pixel to the one of input i that it is made of; none where it is made of others too, or others of it.
-  std::optional<Affine> way_to_pixel_of(int32_t i) const;
+  bool child_can_sample_nearest(int32_t i) const;  // whether it is only read at the centres of its pixels
+  // Maps an output pixel to the pixel of input i from which it is computed. Empty if there are several, or if a pixel
+  // is used several times.
+  std::optional<Affine> pixel_mapping_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
-  int32_t input_at(NodePathView) const;  // the input that stands there, or -1
+  int32_t input_at(NodePathView) const;  // the input at that path, or -1
 
-  // What tells the colour at a place in the tree from others; the digest is that of the warps above. Equal ones are
-  // computed once.
+  // Identifies the value of a node at a path in the tree; `warps` is the id of the warps above it. Equal values are
+  // computed only once.
   uint64_t id_of(const Node&, uint64_t warps, NodePathView) const;
 
   // Walks the tree, inputs included, with the input's index or -1. The block returns true to go no deeper.
@@ -102,7 +104,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     Node* node;
     Node* parent;
     int32_t depth, index, input;
-    NodePathView path;  // from the root
+    NodePathView path;  // from the program's root
   };
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
 
@@ -118,7 +120,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   LXRectArray regions_of_child(const LXRect&, int32_t i) const override;
   void add_args_to_hash(XXHashHelper&, uint64_t) const override {}
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const;  // a line for each node that it has taken in
+  void print_for_graphviz(FILE*, const NodeText&) const;  // a line for each fused node
   LXRect extent() const override { return root_->extent(); }
   LXRect extent_unclamped() const override { return root_->extent_unclamped(); }
   bool may_be_extended_range() const override { return root_->may_be_extended_range(); }
@@ -136,7 +138,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Input* input(int32_t i) const {
     return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
   }
-  Node* above(const Input&) const;  // the node that reads it
+  Node* above(const Input&) const;  // the node that reads the input
   bool reads_between_pixels(const Input&) const;
   void each_tile(const std::function<void(const parentROI&)>&) const;
   void compare_readings();
@@ -148,12 +150,12 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Ref<Node> root_;
   std::vector<Input> inputs_;
   std::unordered_map<NodePathView, int32_t> byPath_;
-  // Of each input, where another is the same picture: which of its regions are read.
+  // For each input that is read several times: a digest of the regions that this read uses.
   std::vector<uint64_t> readings_;
   Affine vertex_;
   Coordinates coordinates_;
 
-  const Queue queue_;  // on which the rest is written
+  const Queue queue_;  // the members below are written on this queue
   Ref<MainProgram> program_;
   ObjectArray arguments_;
   ProgramDigest kernelDigest_ = 0;

@@ -1,5 +1,5 @@
-// Walks the tree of a program for those who write it in a language: what stands at a place, and what each parameter of
-// a kernel gets.
+// Walks the tree of a program for the code generators of backends. Tells what is at each path, and what each parameter
+// of a kernel gets.
 #pragma once
 #include <string>
 #include <utility>
@@ -13,19 +13,19 @@ namespace VL {
 
 struct KernelParameter {
   enum class Gets : uint8_t {
-    Value,    // a number, a vector, data: the object
-    Color,    // what a node gives at the pixel
+    Value,    // an object that holds a number, a vector or data
+    Color,    // the colour of a node at the pixel
     Sampler,  // an input, to be sampled anywhere
     Table,    // an input, to be read by its own pixels
-    Place,    // what the system tells of the pixel and the destination
+    Place,    // the pixel's position, or something about the destination
   };
   Gets gets;
   KernelArgumentType type;
-  int32_t index;                            // among the kernel's arguments
-  Ref<Object> value = nullptr;              // of Value
-  Node* node = nullptr;                     // of Color
-  Ref<TextureSampler> texture = nullptr;    // of Sampler and Table
-  SwizzleType swizzle = kSwizzle_identity;  // of Sampler: what is done to the channels
+  int32_t index;                            // the parameter's index among the kernel's arguments
+  Ref<Object> value = nullptr;              // set for Value
+  Node* node = nullptr;                     // set for Color
+  Ref<TextureSampler> texture = nullptr;    // set for Sampler and Table
+  SwizzleType swizzle = kSwizzle_identity;  // set for Sampler: the order of the channels
 };
 
 class ProgramReader {
@@ -37,16 +37,16 @@ class ProgramReader {
         path_(request.affine ? 1 : 0, 0),
         coordinates_(program_.coordinates()) {}
 
-  // The input whose pixels are read at this place, or -1 where the tree goes on.
+  // The input at the current path, or -1 if that is a node of the program.
   int32_t input() const { return program_.input_at(path_); }
-  // Of the colour at this place; the digest is that of the warps above. Equal ones are computed once.
+  // Identifies the value of the current node, see ProgramNode::id_of. Equal values are computed only once.
   uint64_t id(const Node& node, uint64_t warps) const { return program_.id_of(node, warps, path_); }
-  // The kernel that computes the colour at this place; none, and the program can't be written, for nodes without one.
+  // Returns the kernel that computes the current node. If there is none, returns null, and `failed` is set.
   Ref<const KernelNode> kernel(Node&);
-  // The input at this place, to be read pixel by pixel.
+  // The input at the current path, read pixel by pixel.
   Ref<TextureSampler> texture(int32_t input) const;
 
-  // What a kernel needs, in order. While a colour is taken the reader stands at its node.
+  // Calls `take` for each parameter of a kernel, in order. For a colour, the current path is then that of its node.
   template <class Take>
   void parameters(const KernelNode& kernel, Take&& take) {
     for (int32_t i = 0, child = 0; i < kernel.kernel().num_arguments(); ++i) {
@@ -58,7 +58,7 @@ class ProgramReader {
         p.value = Ref<Object>(const_cast<Object*>(kernel.get_argument(i)));
         take(p);
       } else {
-        // What a warp moves is no parameter.
+        // The image that a warp moves isn't a parameter.
         if (kernel.type() != Type::WarpKernelNode || p.type != kArgument_sample)
           below(child, [&] {
             if (find_child(kernel, child, p)) take(p);
@@ -68,7 +68,7 @@ class ProgramReader {
     }
   }
 
-  // Runs the block at the node's child.
+  // Runs the block with the node's child as the current path.
   template <class Block>
   void below(int32_t child, Block&& block) {
     path_.push_back(static_cast<char32_t>(child));
@@ -76,7 +76,7 @@ class ProgramReader {
     path_.pop_back();
   }
 
-  // The same at what a warp moves.
+  // Runs the block with the warp's child as the current path, in the coordinates of that child.
   template <class Block>
   void beyond(const Node& warp, Block&& block) {
     const Coordinates above = std::exchange(coordinates_, moved_by(warp));
@@ -93,7 +93,7 @@ class ProgramReader {
 
   const ProgramNode& program_;
   Context& context_;
-  NodePath path_;  // as the program's inputs have it
+  NodePath path_;  // of the current node, from the program's root
   Coordinates coordinates_;
   bool failed_ = false;
 };

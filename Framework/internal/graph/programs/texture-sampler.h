@@ -1,4 +1,4 @@
-// How a program reads the texture that a render node makes: which one, where, and between its pixels.
+// How a program samples the texture of an input: which one, by which transform, and in which modes.
 #pragma once
 #include "core/geometry.h"
 #include "core/modes.h"
@@ -19,9 +19,9 @@ class TextureSampler final : public Object, InstanceCounted<Type::TextureSampler
   Type type() const override { return kType; }
   void print(FILE*, int indent) const override;
 
-  // From working coordinates to those of the texture that holds the rectangle; all zero for an empty one.
+  // The transform from working coordinates to those of the texture that holds the rectangle; all zero for an empty one.
   Affine transform(const Context&, const LXRect&) const;
-  // What the node asks for, and otherwise linear and clamped. Without a node nothing changes.
+  // Sets a source's own modes, and linear and clamped for all others. Without a node nothing changes.
   static void set_sampler_modes_for_texture(const Node*, SampleMode&, EdgeMode&);
 
   const Ref<Node> node;
@@ -30,7 +30,7 @@ class TextureSampler final : public Object, InstanceCounted<Type::TextureSampler
   const LXRect rect;
   SampleMode sampleMode = SampleMode::Linear;
   EdgeMode edgeMode = EdgeMode::Clamp;
-  bool decodesSRGB = false;  // of an intermediate that was stored with the curve, for kernels that mix its pixels
+  bool decodesSRGB = false;  // for intermediates stored with the sRGB curve: it is decoded before interpolation
 
  private:
   ~TextureSampler() override;

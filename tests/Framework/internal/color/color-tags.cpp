@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "Basework/Basework.h"
+#include "support/log-capture.h"
 
 static Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
 
@@ -28,6 +29,9 @@ TEST(ColorTags, NameASpaceOrDescribeOne) {
     const auto name = LXColorSpaceGetName(space);
     EXPECT_EQ(name.empty() ? LXColorSpaceCopyICCProfileDescription(space) : std::string(name), c.expected);
   }
+  const LogCapture log;
+  EXPECT_TRUE(CreateColorSpaceFromInfo(Any("ITU_R_2020"), Any("arib-std-b67"), nullptr, nullptr));
+  EXPECT_TRUE(log.has("\"arib-std-b67\" isn't a value of kDQImageBufferTransferFunctionKey")) << log.text();
   EXPECT_FALSE(CreateColorSpaceFromInfo(nullptr, Any("sRGB"), nullptr, nullptr));
   EXPECT_FALSE(CreateColorSpaceFromInfo(Any("P22"), Any("UseGamma"), nullptr, Any(-1)));
 }

@@ -15,7 +15,7 @@
 
 namespace VL {
 
-// Pairs that lose nothing: the second undoes the first.
+// Lossless pairs: the second conversion undoes the first.
 static constexpr std::pair<ConvertType, ConvertType> kInverses[] = {
     {kConvert_rh_to_rgbah, kConvert_rgbah_to_rh},
     {kConvert_rf_to_rgbaf, kConvert_rgbaf_to_rf},
@@ -42,7 +42,7 @@ Ref<Node> ConvertNode::append_to_tree(Ref<Node> child, ConvertType c) {
   return endless ? node : CropNode::append_to_tree(std::move(node), extent, true);
 }
 
-// Whether the second lies inside the first.
+// Whether `out` lies inside `in`.
 static bool contains(const IRect& in, const IRect& out) {
   if (in == IRectInfinite || out == IRectNull) return true;
   if (in == IRectNull || out == IRectInfinite) return false;
@@ -75,7 +75,8 @@ ConvertNode::ConvertNode(Ref<Node> child, ConvertType c)
       conversion_(c),
       extentUnclamped_(child->extent_unclamped()) {}
 
-// A picture of the 2-D graphics layer that has its bytes at hand, or fits no surface, is converted from them.
+// An image of the 2-D graphics layer that has its bytes in memory, or doesn't fit a surface, is converted from those
+// bytes.
 void ConvertNode::render(TileTask* task, Context& context, const std::vector<ProcessorInput>& inputs,
                          const Ref<Plexa>& surface, const Texture& texture, const LXRect& rect, int32_t roiTileIndex) {
   auto* picture = object_cast<LXNode>(child(0));

@@ -1,4 +1,4 @@
-// Changes the layout of whole pixels where a device can't read or write one.
+// Converts pixels to another format, if a device can't read or write theirs.
 #pragma once
 #include "graph/nodes/processors/processor-node.h"
 

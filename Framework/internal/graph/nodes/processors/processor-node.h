@@ -1,4 +1,5 @@
-// Runs code that is no kernel: a client's or the library's own, which gets whole inputs and writes a whole output.
+// Runs code that isn't a kernel: an application's or the library's own, which gets whole inputs and writes a whole
+// output.
 #pragma once
 #include <functional>
 #include <string>
@@ -14,15 +15,15 @@ namespace VL {
 
 class TileTask;
 
-// One rectangle of pixels, as a processor has it.
+// A rectangle of pixels that a processor reads or writes.
 struct ProcessorPixels {
   Ref<Plexa> surface;
   Texture texture;
   NodeContentDigest digest = 0;
   LXRect region = LXRectNull;
-  ProcessorReading reading{};  // of input 0
-  LXRect part = LXRectNull;    // what was asked of it, of which the region may have more
-  ProcessorWriting writing{};  // of the output
+  ProcessorReading reading{};  // how input 0 is read
+  LXRect part = LXRectNull;    // what was requested; the region may be larger
+  ProcessorWriting writing{};  // how the output is written
 };
 
 struct ProcessorCall {
@@ -30,10 +31,10 @@ struct ProcessorCall {
   ProcessorPixels output;
   int32_t roiTileIndex;
   Context& context;
-  TileTask* task;  // which keeps the processor's errors
+  TileTask* task;  // keeps the processor's errors
 };
 
-// What a processor does and what it says of itself. Entries for inputs are missing where nothing was said.
+// What a processor does, and its properties. Entries for inputs are missing if none were given.
 struct Processor {
   // The rectangles of an input that are read for a rectangle of the output; without it, that same rectangle.
   using Regions = std::function<std::vector<LXRect>(int32_t input, const LXRect& output)>;
@@ -56,26 +57,27 @@ struct Processor {
   bool canReduceOutputChannels = false;  // writes as few channels as input 0 has
   bool allowsPartialOutputRegion = true;
   bool synchronizeInputs = false;  // inputs must be complete before it starts
-  // Takes the region of input 0 in any parts, one after the other, and joins what it makes of each to its result. So a
-  // large picture is never in memory as a whole.
+  // Can process the region of input 0 in parts, one after the other, and combine the results. So a large image is never
+  // in memory as a whole.
   bool joinsParts = false;
   double partSide = kLargestPart;
-  // Of the library's own: it takes input 0 in any format unless it names one, also a source as that is stored; and it
-  // needs no pixels of what lies beyond that input's edges.
+  // Only for the library's own processors. `readsSources`: takes input 0 in any format unless it names one, and reads
+  // sources directly. `suppliesEdges`: needs no pixels from outside that input's edges.
   bool readsSources = false, suppliesEdges = false;
-  ProcessorReading reading;                              // what came of that in a render graph
-  std::function<Ref<QKBUnaryImageKernel>()> bankKernel;  // answers what does all of its work, if that is one kernel
+  ProcessorReading reading;  // how input 0 is read in a render graph
+  // Returns the kernel that does all of the work, if it is only one.
+  std::function<Ref<QKBUnaryImageKernel>()> bankKernel;
 
   PixelFormat inputFormat(size_t i) const { return i < inputFormats.size() ? inputFormats[i] : kVLFormatNil; }
   bool inputAllowsSRGB(size_t i) const { return i < inputsAllowSRGB.size() && inputsAllowSRGB[i]; }
-  void add_to_hash(XXHashHelper&) const;  // all but its blocks and the reading
-  // What is read of an input; and the union of that.
+  void add_to_hash(XXHashHelper&) const;  // all but its callbacks and the reading
+  // The regions that are read of an input, and their union.
   LXRectArray regions_of(int32_t input, const LXRect& output) const;
   LXRect region_of(int32_t input, const LXRect& output) const;
-  LXRectArray parts_of(int32_t input, const LXRect& output) const;  // the same, in the input's own coordinates
+  LXRectArray parts_of(int32_t input, const LXRect& output) const;  // the regions in the input's own coordinates
 };
 
-// What was rendered for an input. Leaves have nothing: they are asked for the rectangle.
+// The rendered pixels of an input. Sources have none: they are asked for the rectangle.
 struct ProcessorInput {
   Ref<Plexa> surface;
   Texture texture;
@@ -85,8 +87,8 @@ struct ProcessorInput {
 class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNode> {
  public:
   static constexpr Type kType = Type::ProcessorNode;
-  // Clamps and crops right above an input go when the processor reads nothing of what they change. Formats that are not
-  // given are the working format.
+  // Removes clamps and crops right above an input if the processor reads none of the pixels that they change. Formats
+  // that are not given become the working format.
   static Ref<Node> append_to_tree(std::vector<Ref<Node>> inputs, Processor, const LXRect& extent, PixelFormat working);
   ProcessorNode(std::vector<Ref<Node>> inputs, Processor, const LXRect& extent, PixelFormat working);
   // The node as a processor, convert nodes included; null when it is none.
@@ -99,13 +101,13 @@ class ProcessorNode : public NodeWithChildren, InstanceCounted<Type::ProcessorNo
 
   const Processor& processor() const { return processor_; }
   bool allows_partial_output() const { return processor_.allowsPartialOutputRegion; }
-  // Whatever part of it is read.
+  // Whether all of the extent is computed, whatever part is read.
   bool makes_whole_extent() const { return !allows_partial_output() && !LXRectIsInfinite(extent_); }
   void set_callback(Processor::Callback c) { processor_.callback = std::move(c); }
   void set_roi_callback(Processor::Regions r) { processor_.regions = std::move(r); }
   void set_part_side(double side) { processor_.partSide = side; }
   virtual bool is_flipped() const { return true; }
-  // Makes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
+  // Computes a rectangle of the output, in the surface or the texture. The processor reports errors on the tile task.
   virtual void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface,
                       const Texture&, const LXRect&, int32_t roiTileIndex);
 

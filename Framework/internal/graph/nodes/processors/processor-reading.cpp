@@ -57,12 +57,12 @@ Node* end_of_srgb_under_alpha(const Node& node, Curve wanted) {
 
 namespace {
 
-// Goes down from an input, as long as the nodes do nothing that a reading can't tell.
+// Walks down from an input, as long as a reading can express what the nodes do.
 class Descent {
  public:
   ProcessorReading reading;
 
-  // The first node that does more.
+  // Returns the first node that a reading can't express.
   Node* from(Node* node) {
     for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
       if (Node* end = end_of_srgb_under_alpha(*node, Curve::Decode); end && !decodes() && !reading.opaque)
@@ -72,13 +72,14 @@ class Descent {
     return node;
   }
 
-  // Sources have their first row at the least y; the processor must find it where it expects its own first row.
+  // Whether the processor can read the source directly. Sources have their first row at the least y; the processor must
+  // find it where it expects its own first row.
   bool arrives(const LeafNode& leaf, PixelFormat wanted) {
     const PixelFormat f = reading.stored = leaf.texture().format;
     const bool bytes = f == kVLFormatRGBA8 || f == kVLFormatBGRA8;
     if (leaf.texture().srgb && decodes()) return false;
     reading.srgb |= leaf.texture().srgb;
-    // Only textures of bytes have a curve of their own.
+    // Only 8-bit textures decode sRGB themselves.
     if (!bytes && reading.opaque && std::exchange(reading.srgb, false)) reading.srgbUnderAlpha = true;
     const bool readable = reading.gray ? has_one_channel(f) : bytes || (!reading.srgb && is_deep_rgba(f));
     const bool fits = wanted == kVLFormatNil || (wanted == f && (bytes || !decodes())) ||
@@ -89,8 +90,8 @@ class Descent {
            ends_at(leaf.extent_unclamped(), leaf.modes().edge == EdgeMode::Clamp);
   }
 
-  // One that others read too makes a picture for all of them. Each question of regions goes through all that is taken
-  // in, so a long chain is rendered in several passes.
+  // Whether the reader can run another processor in its own pass. A shared one stores its result for all readers. Long
+  // chains are rendered in several passes, because each query for regions goes through the whole chain.
   bool takes_in(const ProcessorNode& node, const Processor& reader) {
     const Processor& p = node.processor();
     if (!reader.bankKernel || !p.bankKernel || shared_ || node.isMultiUse() || !p.argumentsDigest ||
@@ -112,7 +113,7 @@ class Descent {
 
   bool decodes() const { return reading.srgb || reading.srgbUnderAlpha; }
 
-  // Takes note of what the node does; false, and nothing noted, when a reading can't tell that.
+  // Adds what the node does to the reading. Returns false, and changes nothing, if a reading can't express it.
   bool passes(const Node& node) {
     if (const auto* affine = object_cast<AffineNode>(&node)) {
       if (!is_exact_affine(affine)) return false;
@@ -141,7 +142,8 @@ class Descent {
     return node.type() == Type::SampleModeNode;
   }
 
-  // A reading has one kind of edge all round, and nothing is done to what is clear.
+  // Adds an edge to the reading. All sides must have the same kind of edge, and nothing may change the transparent
+  // surroundings.
   bool ends_at(const LXRect& own, bool clamps) {
     const LXRect rect = reading.placement.applyToRect(own);
     if (LXRectContainsRect(rect, reading.window)) return true;
@@ -155,14 +157,14 @@ class Descent {
   bool shared_ = false;
 };
 
-// Of a node that is rendered first.
+// Returns the edge of a node that is rendered to an intermediate first.
 ProcessorReading edges_of(Ref<Node>& node) {
   const bool clamped = LXRectIsInfinite(node->extent());
   const LXRect extent = clamped ? node->extent_unclamped() : node->extent();
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return {};
   if (node->type() == Type::CropNode && ProcessorNode::from(node->child(0)) && LXRectIntegral(extent) == extent)
     node = adopt_child(*node);
-  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // what was resampled shows a little beyond its extent
+  const double margin = ProcessorNode::from(node.get()) ? 0 : 1;  // resampled images show a little beyond their extent
   return {.window = LXRectIntegral(LXRectInset(extent, -margin, -margin)), .clamped = clamped};
 }
 

@@ -1,4 +1,4 @@
-// How a source is read smaller than it is: each pixel has the mean light of a square of the whole picture's.
+// A source at a reduced size, like a mipmap level: each pixel is the average light of a square of full-size pixels.
 #pragma once
 #include <compare>
 
@@ -7,8 +7,8 @@
 namespace VL {
 
 struct Halvings {
-  int32_t count = 0;  // of both sides
-  // More squares all round. Their pixels are the picture's edge pixels alone, which is what goes on beyond an edge.
+  int32_t count = 0;  // how often each side is halved
+  // Extra pixels on each side that are averages of repeated edge pixels only, as clamp-to-edge needs them.
   static constexpr uint32_t kMargin = 1;
 
   explicit operator bool() const { return count > 0; }
@@ -16,7 +16,7 @@ struct Halvings {
 
   uint64_t side() const { return uint64_t{1} << count; }
   ISize of(ISize whole) const { return {squares(whole.width), squares(whole.height)}; }
-  // Where the first pixel of the smaller picture begins in the whole one, in both directions.
+  // The full-size position at which the first pixel of the reduced image begins, in both directions.
   int32_t origin() const { return -static_cast<int32_t>(kMargin * side()); }
 
  private:

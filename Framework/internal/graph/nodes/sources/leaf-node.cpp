@@ -63,7 +63,7 @@ vec2 LeafNode::chroma_scale(PixelFormat format, ISize luma, ISize chroma) {
 
 bool LeafNode::takes_nearly_all(const LXRect& r, uint64_t maxSize) const {
   if (std::max(size_.width, size_.height) > maxSize) return false;
-  constexpr double spare = 2;  // pixels on each side
+  constexpr double spare = 2;  // pixels that may be missing on each side
   const LXRect inner{spare, spare, size_.width - 2 * spare, size_.height - 2 * spare};
   return LXRectContainsRect(r, inner.width > 0 && inner.height > 0 ? inner : extent_unclamped());
 }
@@ -78,8 +78,8 @@ constexpr double kSmallSource = 4096;
 
 double area(const LXRect& r) { return r.width * r.height; }
 
-// Some formats keep neighbours together, in a word or by their chroma. A part of such a source is whole groups, and one
-// more all round where chroma is interpolated.
+// In some formats neighbours share a word or their chroma. Rounds a region out to whole groups of them, plus one more
+// on each side if chroma is interpolated.
 LXRect in_whole_groups(const LXRect& r, PixelFormat f) {
   const bool half = format_is_ycc_420(f) || format_is_ycc_422(f);
   const double across = (format_is_packed(f) ? 3 : 1) * (half ? 2 : 1), up = format_is_ycc_420(f) ? 2 : 1;
@@ -88,7 +88,7 @@ LXRect in_whole_groups(const LXRect& r, PixelFormat f) {
   return Rectangle(groups).scale(across, up);
 }
 
-// The part of a side that lies in the source, or the source's edge pixel that stands for all beyond it.
+// Clamps a range to the source. A range outside becomes the edge pixel that is repeated there.
 void clampSide(double& start, double& length, double sourceStart, double sourceLength) {
   const double end = sourceStart + sourceLength, from = std::clamp(start, sourceStart, end - 1);
   length = std::clamp(start + length, from + 1, end) - from;

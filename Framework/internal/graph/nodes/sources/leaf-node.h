@@ -1,4 +1,4 @@
-// What the nodes that read pixels from a source have in common: no children, a size, and how the pixels are read.
+// The base of nodes that read pixels from a source: no children, a size, and how the pixels are read.
 #pragma once
 #include "core/modes.h"
 #include "core/vec.h"
@@ -14,9 +14,9 @@ struct SourceModes {
   AlphaMode alpha = AlphaMode::Premultiplied;
   EdgeMode edge = EdgeMode::Black;
   bool nearest = false;            // sampled without interpolation
-  bool cache = false;              // as the client's hint says: every surface is made anew, outside the surface cache
-  bool decodes = false;            // its texture can decode sRGB before it mixes neighbours
-  bool decodesUnderAlpha = false;  // also where the colours were multiplied by alpha
+  bool cache = false;              // the application's hint: each surface is made anew, outside the surface cache
+  bool decodes = false;            // its texture can decode sRGB before it interpolates
+  bool decodesUnderAlpha = false;  // its texture can also decode premultiplied sRGB colours
 
   bool is_straight() const {
     return alpha == AlphaMode::Unpremultiplied || alpha == AlphaMode::UnpremultipliedClearEdges;
@@ -37,26 +37,28 @@ class LeafNode : public Node {
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
   bool is_straight() const final { return modes_.is_straight(); }
-  bool ends_in_clear() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
+  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
   const LeafNode* raw_source() const final { return this; }
   const SourceModes& modes() const { return modes_; }
-  static LeafNode* below(Node&);  // the one of whose pixels the node's are made one by one; null when there is none
-  const Halvings& halvings() const { return halvings_; }  // of the picture that the source is a smaller form of
+  static LeafNode* below(Node&);  // the source below operations on single pixels; null if there is none
+  // The reduction of a source that was decoded at a smaller size.
+  const Halvings& halvings() const { return halvings_; }
   void set_halvings(const Halvings& h) { halvings_ = h; }
   virtual bool output_is_packed() const { return false; }
   ImageIndex imageIndex() const final { return imageIndex_; }
   TextureDescriptor* texture_bindable() final { return &texture_; }
   const TextureDescriptor& texture() const { return texture_; }
 
-  // Whether its planes go on beyond its edge as its edge pixels look. A last one that shares its chroma with nobody
-  // mixes that with its neighbour's.
+  // Whether repeating the edge of its planes repeats its edge pixels. Not with subsampled chroma and an odd size: the
+  // last pixel's chroma is interpolated with its neighbour's.
   bool repeats_edge_pixels() const;
   // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
   virtual vec2 chroma_scale_fix() const { return {1, 1}; }
-  // The pixels of a region that was recorded on the node; none when no surface can be made.
+  // Returns the pixels of a region that was recorded on the node; empty if no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
-  virtual Texture client_texture() const { return {}; }  // of a source that is a texture already
-  virtual PixelMemory memory() const { return {}; }      // where a client's pixels lie that others may write
+  virtual Texture client_texture() const { return {}; }  // if the source is a texture already
+  // The application's memory that holds the pixels. A render may write to the same memory, see render/own-sources.h.
+  virtual PixelMemory memory() const { return {}; }
 
   // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
   // renders.
@@ -68,9 +70,9 @@ class LeafNode : public Node {
   virtual bool needs_whole_source() const { return false; }
   // Whether so little is missing of the source that all of it is used instead, if a texture may be so large.
   bool takes_nearly_all(const LXRect&, uint64_t maxSize) const;
-  void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
+  void add_modes_to_hash(XXHashHelper&) const;  // also adds the size, which the extent of a clamped source doesn't tell
 
-  // Of a source in two planes, each of which holds so many pixels.
+  // Computes the result of chroma_scale_fix() for planes of these sizes.
   static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);
 
   ImageIndex imageIndex_;
@@ -83,7 +85,7 @@ class LeafNode : public Node {
   Halvings halvings_;
 };
 
-// The pixels of a source that are read for a rectangle, when its edge pixels stand for all beyond them.
+// The part of a source that is read for a rectangle, if its edge pixels are repeated beyond it.
 LXRect clamped_region(const LXRect&, const LXRect& source);
 
 }  // namespace VL

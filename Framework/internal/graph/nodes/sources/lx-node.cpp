@@ -42,7 +42,8 @@ bool coversAll(const LXImageBlockSet& set, const LXRect& all) {
   return covered >= all.width * all.height;
 }
 
-// All of the provider's pixels; what no block covers is clear. False when some can't be had.
+// Copies all of the provider's pixels; those that no block covers are transparent. Returns false if some aren't
+// available.
 bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat requested, const Ref<Plexa>& surface) {
   const Ref<LXImageBlockSet> set = blocksOf(provider);
   if (!set) return false;
@@ -78,7 +79,7 @@ bool fill(const Ref<LXImageProvider>& provider, PixelFormat source, PixelFormat 
   return complete && status == kPlexaSuccess;
 }
 
-// The bytes of an image that has no provider, as they are.
+// Copies the bytes of an image that has no provider.
 bool copyBytes(const Ref<LXImage>& image, const Ref<Plexa>& surface) {
   const auto bitmap = bitmap_from_client(image);
   if (!bitmap->pixels || static_cast<size_t>(bitmap->bytesPerPixel) != PlexaGetBytesPerElement(surface)) return false;
@@ -108,7 +109,7 @@ LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest dige
   updateCacheIdentity(cacheID(image_));
 }
 
-// A picture that a client wraps anew for each frame goes on finding its surfaces.
+// If an application wraps the same LXImage anew for each frame, its cached surfaces are still found.
 void LXNode::set_image(ImageIndex owner, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue) {
   if (const uint32_t picture = LXImageGetIdentifier(image); picture != pictureShown_) {
     pictureShown_ = picture;
@@ -188,7 +189,7 @@ SurfaceUse LXNode::tileSurface(const IRect& tile, uint64_t, uint64_t& pixels) co
   return kept ? std::move(kept) : surfaceOf(tile, pixels);
 }
 
-// The whole picture's surface serves as its parts later. With a surface for each tile it would be in memory twice.
+// The surface of the whole image later serves its parts. With one for each tile, the image would be in memory twice.
 SurfaceUse LXNode::surfaceOfNewTiles(const Context& context, const IRect& rect, uint64_t& pixels) const {
   IRect held;
   if (SurfaceUse kept = GetFilledSurfaceAround(contentOf(rect), held))

@@ -11,7 +11,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
  public:
   static constexpr Type kType = Type::LXNode;
   LXNode(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue, PixelFormat requested, const SourceModes&);
-  void set_owner(ImageIndex i) { imageIndex_ = i; }  // the image whose end is that of the node's surfaces
+  void set_owner(ImageIndex i) { imageIndex_ = i; }  // the image with which the node's surfaces leave the cache
   void set_image(ImageIndex, Ref<LXImage>, ImageLeafContentDigest, Queue fillQueue);
 
   const Ref<LXImage>& image() const { return image_; }
@@ -37,7 +37,7 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   SurfaceUse surfaceOf(const IRect&, uint64_t& pixels) const;
 
   Ref<LXImage> image_;
-  uint32_t pictureShown_;  // its identifier, also while the node has none
+  uint32_t pictureShown_;  // the image's identifier, kept after the image is released
   Queue fillQueue_;
   const PixelFormat sourceFormat_;
 };

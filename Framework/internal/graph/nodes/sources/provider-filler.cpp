@@ -16,8 +16,8 @@ IRect intersection(const IRect& a, const IRect& b) {
   return IRectFromLXRect(LXRectIntersection(LXRectFromIRect(a), LXRectFromIRect(b)));
 }
 
-// Where two pixels share their chroma, a provider may leave out the last Cr of an odd width, which belongs to a pixel
-// that nobody sees. Then it is that of the pair before.
+// In 4:2:2 formats two pixels share their chroma. If the width is odd, a provider may leave out the last Cr, as it
+// follows the last visible pixel. This fills in the Cr of the pair before.
 class LastPairs {
  public:
   LastPairs(uint8_t* memory, uint64_t rowBytes, const IRect& r, PixelFormat f)
@@ -33,7 +33,7 @@ class LastPairs {
   }
 
  private:
-  static constexpr uint8_t kNone = 1;  // further from gray than any colour
+  static constexpr uint8_t kNone = 1;  // marks a missing Cr; otherwise only pure cyan in full range has this value
   const uint64_t rowBytes_, rows_;
   uint8_t* last_;
   bool hasOthers_;
@@ -41,16 +41,16 @@ class LastPairs {
 
 }  // namespace
 
-// Of so many pixels. Where two of them share their chroma, the second one belongs to the row even if nobody sees it.
+// The bytes of a row. If two pixels share their chroma, the last pair is always stored whole.
 size_t ProviderFiller::rowOf(uint64_t width) const {
   return format_bytes_per_row(widens() ? requested : source, format_is_ycc_422(source) ? width + width % 2 : width);
 }
 
-// What the provider leaves out is clear: the memory may have held another picture.
+// The memory is cleared first, since it may have held another image, and the provider may leave out pixels.
 void ProviderFiller::ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
   ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
   const LastPairs pairs(memory, rowBytes, r, source);
-  // Narrow pixels go to the end of the rows' place, so that each row can widen in place.
+  // Pixels with three channels are written to the end of the memory, so that each row can be widened in place.
   uint8_t* written = memory + (widens() ? 2 * r.width : 0);
   provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
   pairs.complete();
@@ -91,8 +91,8 @@ void ProviderFiller::makeRoom(std::vector<uint8_t>& memory, const IRect& tile, u
   memory.resize(bytes);
 }
 
-// Through memory that holds one tile, since a provider is only ever asked for whole ones, and may write all bytes of
-// its rows.
+// Copies through memory for one tile, because a provider is only asked for whole tiles, and may write all bytes of its
+// rows.
 void ProviderFiller::copyTiles(const Rows& to) const {
   std::vector<uint8_t> memory;
   for (size_t i = 0; i < tiles.size(); i++) {

@@ -1,4 +1,4 @@
-// Asks a provider for pixels and lays them into surfaces.
+// Asks a provider for pixels and copies them into surfaces.
 #pragma once
 #include "device/surface-cache.h"
 #include "graph/nodes/sources/provider-node.h"
@@ -9,8 +9,8 @@ struct ProviderFiller {
   std::string client;
   ProviderBlock provider;
   PixelFormat source, requested;
-  std::vector<IRect> tiles;      // what the provider can be asked for; none: the very pixels that are wanted
-  std::vector<SurfaceUse> made;  // of those tiles, where they are there already
+  std::vector<IRect> tiles;      // the provider is asked for whole tiles; none: for exactly the requested pixels
+  std::vector<SurfaceUse> made;  // surfaces of those tiles that exist already
 
   bool operator()(const Ref<Plexa>&, const IRect&) const;
 

@@ -80,7 +80,7 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
     filler.tiles = is_one_tile() ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
     if (std::ranges::find(filler.tiles, rect) != filler.tiles.end()) filler.tiles.clear();
-    // What had to make all of the picture for one part is kept for the others.
+    // An image that can only be provided as a whole is kept for its other parts.
     if (is_made_whole() && !filler.tiles.empty()) filler.made.push_back(surfaceOf(frame, all, pixels));
   }
   return GetSurfaceFromClient(

@@ -1,4 +1,4 @@
-// Reads an image whose pixels a client's block writes when they are asked for.
+// Reads an image whose pixels an application's callback writes on demand.
 #pragma once
 #include "core/queue.h"
 #include "graph/nodes/sources/leaf-node.h"
@@ -11,17 +11,17 @@ struct SurfaceContent;
 using ProviderBlock = std::function<void(void* memory, uint64_t plane, uint64_t rowBytes, uint64_t x, uint64_t y,
                                          uint64_t width, uint64_t height)>;
 
-// A picture as its client gives it, without pixels.
+// What an application tells of an image whose pixels it provides.
 struct Provider {
   std::string name;  // in logs
   ProviderBlock write;
   ISize size;
   TileGrid grid;
   PixelFormat format = kVLFormatNil;
-  // The content stays the same from frame to frame. Otherwise surfaces of one without a content digest serve one frame
-  // only.
+  // Whether the content stays the same from frame to frame. If not, and without a content digest, cached surfaces serve
+  // one frame only.
   bool sharesFrames = false;
-  PixelMemory memory;  // from which it copies, if that is known
+  PixelMemory memory;  // the memory from which it copies, if that is known
   Queue fillQueue;
 };
 
@@ -45,7 +45,7 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   bool output_is_packed() const override { return format_is_packed(provider_.format); }
   int32_t output_depth() const override { return format_is_deep(provider_.format) ? 1 : -1; }
   ISize roiAlignment() const override;
-  // Whether all of its pixels are there for any part of them.
+  // Whether any part makes the whole image available.
   bool is_whole(const Context& c) const { return is_made_whole() || view(c, {0, 0, 1, 1}); }
   void release_resources() override;
   vec2 chroma_scale_fix() const override;
@@ -60,16 +60,17 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   ~ProviderNode() override = default;
   bool needs_whole_source() const override { return plane_count() == 2; }
   SurfaceContent contentOf(uint64_t frame, const IRect&) const;
-  bool lies_in_memory() const { return provider_.memory.first; }  // where any part is at hand
+  bool lies_in_memory() const { return provider_.memory.first; }  // so any part can be read directly
   bool is_one_tile() const { return !grid().hasSeveral(); }
-  // Whether a part takes all of the picture, which is then kept for the others.
+  // Whether even a part needs the whole image, which is then kept for other parts.
   bool is_made_whole() const {
     return plane_count() == 1 && !lies_in_memory() && is_one_tile() &&
            std::max(size_.width, size_.height) <= kPlexaMaximumWidth;
   }
   std::string clientName() const { return provider_.name.empty() ? "the image provider" : provider_.name; }
   SurfaceUse surfaceOf(uint64_t frame, const IRect&, uint64_t& pixels) const;
-  Ref<Plexa> view(const Context&, const IRect&) const;  // of the client's memory, where it can be read as it is
+  // A view of the application's memory; null if that can't be read directly.
+  Ref<Plexa> view(const Context&, const IRect&) const;
 
   Provider provider_;
 };

@@ -1,4 +1,5 @@
-// Sources whose pixels a client's code makes. What that throws ends the render, and the next one asks again.
+// Runs application code that provides pixels. If it throws an exception, the render fails, and the next one calls it
+// again.
 #pragma once
 #include <functional>
 #include <stdexcept>
@@ -8,18 +9,18 @@
 
 namespace VL {
 
-// Why a source has no pixels. It travels up to the tile.
+// Says why a source has no pixels, and ends the render.
 struct SourceFailure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// Runs a client's code. What it throws becomes such a failure, with the code's name.
+// Runs an application's code. Its exceptions become a SourceFailure with the given name.
 bool run_client(const std::string& name, const std::function<bool()>&);
-// The same in GetSurfaceFromCacheAndFill, whose block runs where nothing may be thrown.
+// Calls GetSurfaceFromCacheAndFill with an application's block. The block's exceptions become a SourceFailure.
 SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent&, const Queue&, const SurfaceFillBlock&);
 
-// An LXImage's bytes, which a client may make on demand. A bitmap without pixels when it gives none.
 inline constexpr const char* kLXImageCode = "the provider of an LXImage";
+// Returns an LXImage's bytes, which an application may compute on demand. A bitmap without pixels if there are none.
 Ref<Bitmap> bitmap_from_client(const Ref<LXImage>&);
 
 }  // namespace VL

@@ -43,7 +43,7 @@ vec2 SurfaceNode::chroma_scale_fix() const {
   return chroma_scale(format_, {luma.width, luma.height}, {chroma.width, chroma.height});
 }
 
-// Both surfaces have the same format. What the region has beyond the surface is left out.
+// Copies a region to a surface of the same format. Parts outside this surface are left out.
 bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
   const auto planes = biplanar_format(code_);
   return SurfaceApplyPlaneBlock(to, [&](uint8_t* out, size_t plane, uint64_t, uint64_t, uint64_t) {
@@ -63,12 +63,12 @@ bool SurfaceNode::copy(const LXRect& r, const Ref<Plexa>& to) const {
          }) == kPlexaSuccess;
 }
 
-// Not pixels in planes or in groups.
+// Whether a part can be a view of the surface's memory. Not with planes or groups of pixels.
 static bool has_views(const Ref<Plexa>& s) {
   return s && !PlexaGetPlaneCount(s) && PlexaGetPlane(s, 0).elementWidth == 1;
 }
 
-// The processor reads rows of any alignment, and the device shares its memory.
+// The software renderer reads rows of any alignment; the device reads aligned ones, as it shares the CPU's memory.
 bool reads_in_place(const Context& context, const Ref<Plexa>& surface, PixelFormat format) {
   if (!has_views(surface)) return false;
   return context.is_cpu() || (context.traits().readsAlignedRowsInPlace && VL_ENABLE_QUARN_BLIT() &&
@@ -126,7 +126,7 @@ void SurfaceNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   } else {
     hash.add(imageIndex_);
     hash.add(PlexaGetID(surface_));
-    hash.add(PlexaGetSeed(surface_));  // another when the pixels have changed
+    hash.add(PlexaGetSeed(surface_));  // the seed changes with the pixels
   }
   hash.add(code_);
   add_modes_to_hash(hash);

@@ -1,11 +1,11 @@
-// Reads a surface: the client's own where that serves, else a copy of the part that is needed.
+// Reads an application's surface: in place if possible, otherwise from a copy of the part that is needed.
 #pragma once
 #include "Plexa/Plexa.h"
 #include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
-// So that a part of the surface takes no memory.
+// Whether parts of the surface can be read without a copy.
 bool reads_in_place(const Context&, const Ref<Plexa>&, PixelFormat);
 
 class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
@@ -31,7 +31,7 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   vec2 chroma_scale_fix() const override;
 
   bool is_read_in_place(const Context& c) const { return reads_in_place(c, surface_, format_); }
-  // Or only the whole, as with pixels in planes: a part is a copy.
+  // Whether at least the whole surface can be read without a copy, as with planar formats.
   bool is_read_whole_in_place(const Context&) const;
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
   PixelMemory memory() const override { return memory_of(surface_); }
@@ -44,11 +44,11 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   bool copy(const LXRect&, const Ref<Plexa>& to) const;
 
   Ref<Plexa> surface_;
-  const uint32_t code_;  // the surface's own
+  const uint32_t code_;  // the surface's own pixel format
   const PixelFormat format_;
 };
 
-// What the first character of a surface's code says of its compression: "-lossy75", or nothing.
+// The compression that the first character of a surface's format code stands for, such as "-lossy75"; or nothing.
 std::string name_for_compression(uint32_t code);
 
 }  // namespace VL

@@ -16,7 +16,7 @@ uint64_t calc_hash(const void* bytes, size_t count) {
   return hash.digest();
 }
 
-// The surface first: its use is handed on in the same breath.
+// The base class gets the surface before `use` is moved.
 CachedSurfaceNode::CachedSurfaceNode(ImageIndex image, SurfaceUse use, NodeContentDigest digest, bool nearest)
     : SurfaceNode(image, use.surface(), digest, kVLFormatRGBAf,
                   {.alpha = AlphaMode::Opaque, .edge = EdgeMode::Clamp, .nearest = nearest}),

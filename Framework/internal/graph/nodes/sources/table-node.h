@@ -21,8 +21,8 @@ class CachedSurfaceNode final : public SurfaceNode {
   const SurfaceUse use_;
 };
 
-// A table of four floats an entry, row by row. Equal tables, by identifier, share one surface, which is filled
-// once. The kernel reads between entries, or only entries. Null when there is no memory for it.
+// A table with four floats for each entry, row by row. Tables with equal identifiers share one surface, which is filled
+// once. Kernels interpolate between entries, or read single ones if `nearest` is set. Null if there is no memory.
 Ref<Node> make_table_node(Context&, ImageIndex, std::string identifier, uint64_t hash, ISize,
                           std::span<const float> samples, bool nearest = false);
 

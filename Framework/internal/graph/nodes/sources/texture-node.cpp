@@ -14,7 +14,7 @@ void ClientTexture::print(FILE* f) const {
     fprintf(f, "QRNTexture %p %s", static_cast<const void*>(object.get()), name_for_format(format));
 }
 
-// Nothing is said of a format in which the texture could be bound: it is bound as it is.
+// No format is requested: the texture is bound as it is.
 TextureNode::TextureNode(ImageIndex image, ClientTexture texture, ImageLeafContentDigest digest, ISize size,
                          const SourceModes& modes)
     : LeafNode(image, digest, kVLFormatNil, size, modes), texture_(std::move(texture)) {}

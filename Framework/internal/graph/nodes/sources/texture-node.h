@@ -1,19 +1,19 @@
-// Reads a client's texture where it is. A texture is always bound whole.
+// Reads an application's texture in place. A texture is always bound whole.
 #pragma once
 #include "Plexa/Plexa.h"
 #include "graph/nodes/sources/leaf-node.h"
 
 namespace VL {
 
-// A texture that belongs to a client: of the GPU interface, or an OpenGL name that the client keeps valid.
+// A texture that belongs to an application: of the GPU interface, or an OpenGL name that the application keeps valid.
 struct ClientTexture {
   Texture id;            // the object's address, or the name and its target
   Ref<BWObject> object;  // none for OpenGL
   PixelFormat format = kVLFormatNil;
-  Ref<Plexa> surface;     // of the same pixels, for those who can't read the texture; there may be none
+  Ref<Plexa> surface;     // the same pixels, for contexts that can't read the texture; may be null
   PixelMemory memory;     // none for OpenGL
-  bool decodes = false;   // the sRGB curve of its texels, which are light to whoever reads them
-  bool asStored = false;  // OpenGL: such a curve, if the texture has one, is left to the reader
+  bool decodes = false;   // reading the texture decodes its sRGB curve
+  bool asStored = false;  // OpenGL: an sRGB texture is read without decoding its curve
 
   bool is_gl() const { return !object; }
   void print(FILE*) const;
@@ -31,12 +31,12 @@ class TextureNode final : public LeafNode, InstanceCounted<Type::TextureNode> {
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  // Only OpenGL knows what its textures hold.
+  // The format of OpenGL textures isn't known here.
   bool may_be_extended_range() const override {
     return texture_.format == kVLFormatNil || format_is_deep(texture_.format);
   }
   int32_t output_depth() const override {
-    if (texture_.decodes) return 0;  // dark light has no room in plain bytes
+    if (texture_.decodes) return 0;  // linear values don't fit 8 bits
     return format_is_deep(texture_.format) ? 1 : -1;
   }
   void release_resources() override { texture_ = {.format = texture_.format, .decodes = texture_.decodes}; }

@@ -15,7 +15,7 @@
 namespace VL {
 namespace {
 
-// Whether a row of sizes is more than equal ones with a smaller last one.
+// Whether a size is smaller than the next one, or the last two differ.
 bool vary(const std::vector<uint64_t>& sizes) {
   for (size_t i = 0; i + 1 < sizes.size(); i++)
     if (i + 2 < sizes.size() ? sizes[i] < sizes[i + 1] : sizes[i] != sizes[i + 1]) return true;
@@ -29,7 +29,7 @@ std::vector<int64_t> edges(const std::vector<uint64_t>& sizes) {
   return edges;
 }
 
-// The first of the tiles between these edges that has a part in a length, and how many have.
+// The first tile that intersects a range, and how many do. `edges` are the borders between tiles.
 std::pair<int32_t, uint64_t> tilesWithin(const std::vector<int64_t>& edges, int64_t from, uint64_t length) {
   const auto first = std::upper_bound(edges.begin() + 1, edges.end(), from);
   const auto end = std::lower_bound(first - 1, edges.end() - 1, from + static_cast<int64_t>(length));

@@ -14,10 +14,10 @@ class SurfaceUse;
 class XXHashHelper;
 struct SurfaceContent;
 
-// Of a surface that holds one rectangle, another within it, for a context's device; none when that can only read a
-// copy.
+// Returns a part of a surface that holds the rectangle `held`, without a copy. Empty if the context's device can only
+// read a copy.
 SurfaceUse in_place(const Context&, SurfaceUse whole, const IRect& held, const IRect&);
-// What the surface cache holds already, also as a part of more.
+// Returns the content if the surface cache holds it, perhaps as a part of a larger surface.
 SurfaceUse kept_part(const SurfaceContent&);
 
 // Tiles in columns and rows, counted from the origin. Only their edges are kept: a map has billions of tiles.
@@ -30,7 +30,7 @@ class TileGrid {
   size_t rows() const { return sides_ ? sides_->down.size() - 1 : 0; }
   bool hasSeveral() const { return columns() * rows() > 1; }
   IRect tile(size_t column, size_t row) const;
-  IRect meeting(const IRect&) const;  // the columns and rows that have a part in it, as a rectangle of the grid
+  IRect meeting(const IRect&) const;  // the columns and rows that intersect the rectangle
   uint64_t widestTile() const { return sides_ ? sides_->widest : 0; }
   uint64_t tallestTile() const { return sides_ ? sides_->tallest : 0; }
   // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
@@ -48,7 +48,7 @@ class TileGrid {
 
 class Tileable {
  public:
-  // What it took to deliver surfaces.
+  // The cost of delivering surfaces.
   struct Stats {
     double seconds = 0;
     uint64_t pixels = 0;
@@ -64,12 +64,12 @@ class Tileable {
 
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
-  std::vector<IRect> tilesIn(const IRect&) const;   // those that have a part in it, row by row
-  virtual uint32_t surfaceFormat() const = 0;       // the code of the surfaces that hold tiles; 0 when none can
-  // Counts the pixels that had to be made.
+  std::vector<IRect> tilesIn(const IRect&) const;   // the tiles that intersect the rectangle, row by row
+  virtual uint32_t surfaceFormat() const = 0;  // the format code of the surfaces that hold tiles; 0 if there is none
+  // `pixels` counts those that had to be computed.
   virtual SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const = 0;
-  // A region most of whose tiles were never asked for. Its surface is kept in their place: each of them in one of its
-  // own would cost several times as much. Empty where that doesn't pay.
+  // Returns one surface for a region if most of its tiles aren't in the cache. It is kept instead of those tiles,
+  // because a surface for each of them would cost several times as much. Empty if that doesn't pay.
   virtual SurfaceUse surfaceOfNewTiles(const Context&, const IRect&, uint64_t& pixels) const;
   virtual std::string cacheIdentity(uint64_t frame) const { return identity_; }
 
