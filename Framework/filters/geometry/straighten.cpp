@@ -10,7 +10,7 @@ class VLStraightenFilter final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputAngle,
            .about =
-               "The turn, a; positive ones go counterclockwise. The enlargement is |cos a| + |sin a| · longer / "
+               "The turn, a; positive ones go counterclockwise. It enlarges by abs(cos a) + abs(sin a) · longer / "
                "shorter side.");
 
   Ref<VLImage> output() override {
