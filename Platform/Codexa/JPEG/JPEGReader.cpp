@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
@@ -232,7 +233,7 @@ class Reader : public LXFileReader {
       return nullptr;
     if (!isOfUsualSize(own.info)) return nullptr;
     own.info.colorSpace = s_.info.colorSpace;
-    return decode(s_.info.tags.thumbnail, own.info, 1, nullptr);
+    return withoutBars(decode(s_.info.tags.thumbnail, own.info, 1, nullptr));
   }
 
   Ref<BWDictionary> auxiliary(size_t, std::string_view type) const override {
@@ -252,6 +253,16 @@ class Reader : public LXFileReader {
  private:
   bool isOfUsualSize(const LXFileInfo& beside) const {
     return LXMayBeBeside(s_.info.width * s_.info.height, beside.width * beside.height);
+  }
+
+  // Crops a thumbnail to the proportions of the photo. Many cameras store 160 × 120 pixels for all photos, as the DCF
+  // standard demands, and add black bars to those of other proportions.
+  Ref<LXImage> withoutBars(const Ref<LXImage>& small) const {
+    const auto width = static_cast<double>(small->width()), height = static_cast<double>(small->height());
+    const double ratio = static_cast<double>(s_.info.width) / static_cast<double>(s_.info.height);
+    const auto bar = [](double all, double photo) { return all - photo < 2 ? 0 : std::ceil((all - photo) / 2); };
+    return LXImageCreateWithImageInRect(
+        small, LXRectInset({0, 0, width, height}, bar(width, height * ratio), bar(height, width / ratio)));
   }
 
   Ref<BWData> file_;

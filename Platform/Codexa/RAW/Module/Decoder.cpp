@@ -247,7 +247,11 @@ class Decoder final : public codexa::RAWDecoder {
     settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
-    settings.no_auto_bright = linear || raw_.is_coolscan_nef();  // the scanner's values need no brightening
+    settings.no_auto_bright = true;  // it would turn the brightest 1 % of the pixels white
+    // Images should be twice as bright as the sensor's values. Highlights are compressed, so that none are clipped.
+    settings.exp_correc = !linear && !raw_.is_coolscan_nef();  // the scanner's values need no brightening
+    settings.exp_shift = 2;
+    settings.exp_preser = 1;
     // 1: white balance darkens channels, so that no highlights are clipped.
     settings.highlight = !settings.output_color;
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
