@@ -184,9 +184,16 @@ static Ref<VLImage> softBehind(const Ref<VLImage>& photo, const Ref<VLImage>& pe
   return people->imageByCompositingOverImage(soft)->imageByCroppingToRect(photo->extent());
 }
 
-static Ref<VLImage> withoutSpot(const Ref<VLImage>& photo, const Ref<VLImage>& spot, double radius) {
-  auto soft = surroundings(photo, spot, radius);
-  return soft->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", spot}})
+// Fills the spot with the colours around it, and with the texture that the photo has at the distance `aside`.
+static Ref<VLImage> withoutSpot(const Ref<VLImage>& photo, const Ref<VLImage>& spot, double radius, LXPoint aside) {
+  static const auto textured = VLColorKernel::kernelWithString(R"(
+    kernel vec4 textured(__sample soft, __sample near, __sample blurred) {
+      return vec4(soft.rgb * min(near.rgb / max(blurred.rgb, 0.001), 4.0), 1.0);
+    })");
+  auto near = photo->imageByClampingToExtent()->imageByApplyingTransform({1, 0, 0, 1, -aside.x, -aside.y});
+  auto blurred = near->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", radius}});
+  auto filling = textured->applyWithExtent(photo->extent(), {surroundings(photo, spot, radius), near, blurred});
+  return filling->imageByApplyingFilter("VLSourceInCompositing", {{"inputBackgroundImage", spot}})
       ->imageByApplyingFilter("VLSourceAtopCompositing", {{"inputBackgroundImage", photo}});
 }
 
@@ -199,12 +206,12 @@ static Ref<VLImage> rounded(const Ref<VLImage>& photo, double radius) {
 
 // Renders a rectangle of an image into memory of its own.
 static Ref<VLImage> copied(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& part) {
-  auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  size_t width = size_t(part.width), height = size_t(part.height);
-  std::vector<uint8_t> pixels(4 * width * height);
-  context->render(image, pixels.data(), ptrdiff_t(4 * width), part, kVLFormatRGBA8, sRGB);
-  return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), 4 * width,
-                                      {part.width, part.height}, kVLFormatRGBA8, sRGB)
+  auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
+  size_t width = size_t(part.width), height = size_t(part.height), rowBytes = 8 * width;
+  std::vector<uint8_t> pixels(rowBytes * height);
+  context->render(image, pixels.data(), ptrdiff_t(rowBytes), part, kVLFormatRGBAh, linear);
+  return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), pixels.size()), rowBytes,
+                                      {part.width, part.height}, kVLFormatRGBAh, linear)
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(part.x, part.y));
 }
 
@@ -219,6 +226,21 @@ static Ref<VLImage> paint(const Ref<VLContext>& context, const Ref<VLImageAccumu
     changed = LXRectUnion(changed, dab->extent());
   }
   return copied(context, before, LXRectIntersection(changed, canvas->extent()));
+}
+
+// Shows `edited` where a stroke of the brush covers the photo.
+static Ref<VLImage> brushed(const Ref<VLImage>& photo, const Ref<VLImage>& edited, const Ref<VLImage>& brush,
+                            const std::vector<LXPoint>& points) {
+  LXRect part = LXRectNull;
+  for (auto point : points) part = LXRectUnion(part, LXRectOffset(brush->extent(), point.x, point.y));
+  part = LXRectIntersection(LXRectIntegral(part), photo->extent());
+  auto stroke = VLImageAccumulator::imageAccumulatorWithExtent(part, kVLFormatRGBA8);
+  for (auto point : points) {
+    auto dab = brush->imageByApplyingTransform(LXAffineTransformMakeTranslation(point.x, point.y));
+    stroke->setImage(dab->imageByCompositingOverImage(stroke->image()), dab->extent());
+  }
+  return edited->imageByApplyingFilter("VLBlendWithAlphaMask",
+                                       {{"inputBackgroundImage", photo}, {"inputMaskImage", stroke->image()}});
 }
 
 static Ref<VLImage> redInGray(const Ref<VLImage>& photo) {
@@ -417,13 +439,15 @@ int main(int count, char** words) {
   write("half.jpg", watermarked(grayOutside(photo->imageByCroppingToRect(right), words[3]), logo));
   write("soft.jpg", softBehind(beforeAndAfter(photo, VLImage::whiteImage()), photo->imageByCroppingToRect(left), 12));
   write("rounded.jpg", rounded(photo, photo->extent().width / 8));
-  const auto canvas = VLImageAccumulator::imageAccumulatorWithExtent(photo->extent(), kVLFormatRGBA8);
+  const auto canvas = VLImageAccumulator::imageAccumulatorWithExtent(photo->extent(), kVLFormatRGBAh);
   canvas->setImage(photo);
   const auto brush = VLImage::redImage()->imageByCroppingToRect({-10, -10, 20, 20});
   const auto undo = paint(context, canvas, brush, {{0, 100}, {15, 100}, {30, 100}});
   write("painted.jpg", canvas->image());
   canvas->setImage(undo, undo->extent());
   write("undone.jpg", canvas->image());
+  const auto lighter = photo->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}});
+  write("brushed.jpg", brushed(photo, lighter, brush, {{0, 100}, {15, 100}, {30, 100}}));
   write("red.jpg", redInGray(photo));
   const auto green = VLColor::colorWithRed(0.2, 0.7, 0.3);
   const auto hair =
@@ -449,7 +473,7 @@ int main(int count, char** words) {
   write("product.jpg",
         withoutPaper(shot, paper, 16)->imageByCompositingOverImage(VLImage::blueImage()->imageByCroppingToRect(wall)));
   const auto dusty = disc(12, VLColor::colorWithRed(0, 0, 0))->imageByCompositingOverImage(shot);
-  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 5));
+  write("spotless.jpg", withoutSpot(dusty, disc(15, VLColor::colorWithRed(1, 1, 1)), 5, {40, 0}));
   write("denoised.jpg", denoised(photo, 0.02));
   write("equalized.jpg", equalized(context, photo));
   write("straight.jpg", laidStraight(context, photo));

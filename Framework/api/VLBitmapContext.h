@@ -5,7 +5,7 @@
 class VLBitmapContext : public VLContext {
   BW_CLASS(VLBitmapContext)
   VLBitmapContext() = default;
-  static Ref<VLBitmapContext> context() { return contextWithOptions(nullptr); }  // has no bitmap yet
+  static Ref<VLBitmapContext> context() { return contextWithOptions(nullptr); }  // the new context has no bitmap yet
   static Ref<VLBitmapContext> contextWithOptions(const Ref<BWDictionary>&);
   // Nil, with a message in the log, if the bitmap isn't supported.
   static Ref<VLBitmapContext> contextWithBitmap(void*, ptrdiff_t rowBytes, const LXRect& bounds, VLFormat,

@@ -7,13 +7,13 @@ class VLBlendKernel : public VLColorKernel {
   BW_CLASS(VLBlendKernel)
   VLBlendKernel() = default;
   enum ExtentType : uint32_t { Union = 0, Intersection = 1, Foreground = 2, Background = 3 };
-  // Nil if the first kernel doesn't take exactly two images.
+  // Nil if the first kernel of the text doesn't take exactly two images.
   static Ref<VLBlendKernel> kernelWithString(std::string_view text, ExtentType = Union);
   static Ref<VLBlendKernel> cachedKernelWithString(std::string_view text, ExtentType = Union);
   VL_KERNELS_FROM_LIBRARIES(VLBlendKernel)
-  static Ref<VLBlendKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);  // nil for other kinds
+  static Ref<VLBlendKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);  // nil if it is no blend kernel
 
-  // What the result is where one of the images is transparent. These can't be changed for the built-in kernels below.
+  // The result where one of the images is transparent. For the built-in kernels below, these settings can't be changed.
   bool isBackIfForeIsClear() const { return behavior(1); }
   bool isForeIfBackIsClear() const { return behavior(2); }
   bool isClearIfForeIsClear() const { return behavior(4); }
@@ -24,11 +24,11 @@ class VLBlendKernel : public VLColorKernel {
   void setIsClearIfBackIsClear(bool on) { setBehavior(8, on); }
 
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background) const;
-  // Blends the values that the colours have in that space, such as those of sRGB, as painting programs do.
+  // Blends the colours' values in the given colour space. With sRGB, the result is that of painting programs.
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background,
                                    const Ref<LXColorSpace>&) const;
 
-  // Sums and products, then the compositing operators, then the blend modes.
+  // The built-in kernels: sums and products, then the compositing operators, then the blend modes.
   static Ref<VLBlendKernel> componentAdd();
   static Ref<VLBlendKernel> componentMultiply();
   static Ref<VLBlendKernel> componentMin();

@@ -31,7 +31,7 @@ class VLColor : public BWObject {
 
   const Ref<LXColor>& lxColor() const { return color_; }
   Ref<LXColorSpace> colorSpace() const { return color_->colorSpace(); }
-  size_t numberOfComponents() const { return color_->components().size(); }  // with alpha
+  size_t numberOfComponents() const { return color_->components().size(); }  // including alpha
   const double* components() const { return color_->components().data(); }
   // The colour itself if its space is an RGB space, or else the same colour in sRGB.
   const Ref<LXColor>& rgbColor() const;
@@ -45,7 +45,7 @@ class VLColor : public BWObject {
   bool isEqual(const BWObject& other) const override;
   uint64_t hash() const override;
   Ref<BWObject> copy() const override;
-  void encodeWithCoder(BWCoder&) const override;  // in sRGB, as floats
+  void encodeWithCoder(BWCoder&) const override;  // stores sRGB components as floats
   bool initWithCoder(BWCoder&) override;
 
  private:

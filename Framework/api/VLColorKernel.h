@@ -6,7 +6,7 @@
 class VLColorKernel : public VLKernel {
   BW_CLASS(VLColorKernel)
   VLColorKernel() = default;
-  // Nil if the first kernel, or its function in the library, is of another kind.
+  // Nil if the first kernel of the text, or the function of that name in `functions`, isn't a colour kernel.
   static Ref<VLColorKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
   static Ref<VLColorKernel> cachedKernelWithString(std::string_view text);
   VL_KERNELS_FROM_LIBRARIES(VLColorKernel)
@@ -14,7 +14,7 @@ class VLColorKernel : public VLKernel {
   // The options can also have kVLImageContentHeadroom.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const Arguments&,
                                const Ref<BWDictionary>& options = nullptr) const;
-  // The callback is ignored, as it isn't needed.
+  // Ignores the region of interest callback: a colour kernel reads its images only at the pixel's own position.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Arguments&,
                                const Ref<BWDictionary>& options = nullptr) const override;
 

@@ -38,7 +38,7 @@ inline constexpr const char* kVLAttributeTypeImage = "VLAttributeTypeImage";
 inline constexpr const char* kVLAttributeTypeTransform = "VLAttributeTypeTransform";
 inline constexpr const char* kVLAttributeTypeGradient = "VLAttributeTypeGradient";
 
-// Categories: the kinds of effects ...
+// Categories by the kind of effect.
 inline constexpr const char* kVLCategoryGeometryAdjustment = "VLCategoryGeometryAdjustment";
 inline constexpr const char* kVLCategoryDistortionEffect = "VLCategoryDistortionEffect";
 inline constexpr const char* kVLCategoryBlur = "VLCategoryBlur";
@@ -53,7 +53,7 @@ inline constexpr const char* kVLCategoryReduction = "VLCategoryReduction";
 inline constexpr const char* kVLCategoryGradient = "VLCategoryGradient";
 inline constexpr const char* kVLCategoryTransition = "VLCategoryTransition";
 inline constexpr const char* kVLCategoryCompositeOperation = "VLCategoryCompositeOperation";
-// ... and what else filters are suitable for. Private filters are listed only if you ask for their category.
+// Other categories of filters. Private filters are listed only if you ask for their category.
 inline constexpr const char* kVLCategoryTavrinPrivate = "VLCategoryTavrinPrivate";
 inline constexpr const char* kVLCategoryBuiltIn = "VLCategoryBuiltIn";
 inline constexpr const char* kVLCategoryStillImage = "VLCategoryStillImage";
@@ -72,7 +72,7 @@ inline constexpr const char* kVLUISetIntermediate = "VLUISetIntermediate";
 inline constexpr const char* kVLUISetAdvanced = "VLUISetAdvanced";
 inline constexpr const char* kVLUISetDevelopment = "VLUISetDevelopment";
 
-// Common inputs.
+// Keys of common inputs.
 inline constexpr const char* kVLInputAngleKey = "inputAngle";
 inline constexpr const char* kVLInputAspectRatioKey = "inputAspectRatio";
 inline constexpr const char* kVLInputBackgroundImageKey = "inputBackgroundImage";
@@ -108,5 +108,5 @@ inline constexpr const char* kVLOutputImageKey = "outputImage";
 inline constexpr const char* kVLApplyOptionExtent = "extent";  // four numbers
 // A VLFilterShape or four numbers; overrides "extent".
 inline constexpr const char* kVLApplyOptionDefinition = "definition";
-inline constexpr const char* kVLApplyOptionUserInfo = "user_info";      // for the filter's regionOf
+inline constexpr const char* kVLApplyOptionUserInfo = "user_info";      // passed to VLFilter::regionOf
 inline constexpr const char* kVLApplyOptionColorSpace = "color_space";  // the space of the kernel's results

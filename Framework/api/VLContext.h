@@ -29,7 +29,7 @@ struct ContextOptions;
 // that a render calls, such as an image's provider, must not render on the same context.
 class VLContext : public BWObject {
   BW_CLASS(VLContext)
-  VLContext();  // makes the object behind an empty Ref; call context() instead
+  VLContext();  // internal, for calls through an empty Ref; use context() instead
   static Ref<VLContext> context() { return contextWithOptions(nullptr); }
   // VLContextOptions.h has the options. Nil, with a message in the log, for a colour space that can't be used.
   static Ref<VLContext> contextWithOptions(const Ref<BWDictionary>&);
@@ -47,7 +47,7 @@ class VLContext : public BWObject {
                                               const Ref<BWDictionary>& options = nullptr);
   static Ref<VLContext> contextWithLXLContext(const Ref<LXLContext>&, const Ref<LXLPixelFormat>&,
                                               const Ref<LXColorSpace>&, const Ref<BWDictionary>& options);
-  // The same on a GPU without a display. Nil if the index is not below offlineGPUCount().
+  // Make OpenGL contexts on GPUs without a display. Nil if the index is not below offlineGPUCount().
   static uint32_t offlineGPUCount();
   static Ref<VLContext> contextForOfflineGPUAtIndex(uint32_t, const Ref<LXColorSpace>& = nullptr,
                                                     const Ref<BWDictionary>& options = nullptr,
@@ -67,7 +67,7 @@ class VLContext : public BWObject {
   // Pixels keep their positions: those at (x, y) of the image go to (x, y) of the buffer, counted from its bottom left.
   void render(const Ref<VLImage>&, const Ref<Plexa>&, const LXRect& bounds, const Ref<LXColorSpace>&);
   void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, const LXRect& bounds, const Ref<LXColorSpace>&);
-  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // the whole buffer, in its own colour space
+  void render(const Ref<VLImage>&, const Ref<DQPixelBuffer>&);  // fills the whole buffer, in its own colour space
   // Renders without waiting: the work goes into the command buffer, which you commit, or without one to the context's
   // queue. The texture's first pixel gets the bottom left corner of the bounds. Contexts that aren't `isQuarnBased()`
   // can only fill a texture over a surface, without a command buffer, and wait until that is done.
@@ -146,7 +146,7 @@ class VLContext : public BWObject {
   bool writeOpenEXRRepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&,
                                          const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
 
-  // With 10 bits. Files of HDR images also store the peak brightness.
+  // Write HEIF files with 10 bits per component. Files of HDR images also store the peak brightness.
   Ref<BWData> HEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<LXColorSpace>&,
                                           const Ref<BWDictionary>& options = nullptr, Ref<BWError>* error = nullptr);
   bool writeHEIF10RepresentationOfImage(const Ref<VLImage>&, const Ref<BWURL>&, const Ref<LXColorSpace>&,
@@ -182,7 +182,7 @@ class VLContext : public BWObject {
   uint64_t maximumInputImageSize() const;  // the longest side, in pixels
   uint64_t maximumOutputImageSize() const;
   void clearCaches();
-  // These do nothing, and needn't be called.
+  // The following three functions do nothing.
   void reclaimResources() {}
   void invalidate() {}
   void flatten(const Ref<VLImage>&, const LXRect& fromRect, VLFormat, const Ref<LXColorSpace>&);
@@ -194,15 +194,15 @@ class VLContext : public BWObject {
   // that runs with VL_HARVEST_BIN_ARCHIVE=1 writes one. They hold native code: load only files that you trust. All
   // contexts made afterwards use all loaded archives, and compile what these lack. False, with a message in the log, if
   // a file can't be used.
-  static bool loadArchiveWithURL(const Ref<BWURL>&);  // named as the file, without its extension
+  static bool loadArchiveWithURL(const Ref<BWURL>&);  // the archive is named as the file, without its extension
   // "<name>_bin.quarnlib" and, where there is one, the library of its functions, "<name>.quarnlib".
   static bool loadArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
-  static bool loadArchive(const std::string& name);   // the same, from the library's own files
-  static void purgeArchive(const std::string& name);  // contexts that use it keep it
+  static bool loadArchive(const std::string& name);   // loads an archive that comes with the library
+  static void purgeArchive(const std::string& name);  // contexts that already use the archive keep it
   static void clearArchives();
-  // Logs whether one of the library's own has native code for its functions.
+  // For an archive that comes with the library: logs whether it has native code for its functions.
   static void testArchive(const std::string& name);
-  // The same, and this context uses the archive too. False for contexts that aren't `isQuarnBased()`.
+  // Load an archive like the functions above, and use it in this context too. False unless `isQuarnBased()`.
   bool addArchiveWithURL(const Ref<BWURL>&);
   bool addArchiveWithName(const std::string& name, const Ref<BWURL>& folder);
   bool addArchive(const std::string& name);
@@ -220,10 +220,10 @@ class VLContext : public BWObject {
   // Which backend renders. All are false for the software renderer.
   bool isOpenGLBased() const;
   bool isOpenCLBased() const;
-  bool isQuarnBased() const;  // if not, the next three are nil
+  bool isQuarnBased() const;  // if false, the next three functions return nil
   Ref<QRNDevice> device() const;
   Ref<QRNCommandQueue> internalCommandQueue() const;
-  Ref<QRNCommandQueue> clientCommandQueue() const;  // the same queue if the context was made with it, or else nil
+  Ref<QRNCommandQueue> clientCommandQueue() const;  // the queue that you made the context with, or else nil
 
   uint32_t identifier() const;  // unique in the process
   std::string description() const override;
@@ -232,17 +232,20 @@ class VLContext : public BWObject {
   static Ref<VLContext> _singletonContext();
   // Returns the shared context of that name, which keeps no intermediates.
   static Ref<VLContext> _cachedContext(const std::string& name, const Ref<BWDictionary>& options);
-  static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);  // nil for nil
+  // Nil if the internal context is nil.
+  static Ref<VLContext> _withInternalRepresentation(Ref<VL::Context>, const char* method);
   const Ref<VL::Context>& _internalContext() const { return context_; }
-  Ref<VLContext> _createClone() const;  // the same settings with caches of its own, for renders at the same time
+  // Has the same settings and its own caches, so that both can render at the same time.
+  Ref<VLContext> _createClone() const;
   Ref<VLContext> _CPUShadow();      // the software renderer with the same settings, or this context if it has no device
   bool _isGLBackedContext() const;  // whether it draws into the framebuffer of an application's context
-  void _insertEventMarker(const char*);  // for OpenGL debuggers
-  static Ref<BWArray> _offlineGPUs();    // a dictionary for each, of "rendererID" and "displayMask"
+  void _insertEventMarker(const char*);  // adds a marker for OpenGL debuggers
+  static Ref<BWArray> _offlineGPUs();    // for each GPU, "rendererID" and "displayMask"
   // Waits for this caller's turn, then runs the block as one frame. The block gets the context to use: this one or, if
   // it is a busy one of the library's own, a clone.
   void _renderInTurn(const std::function<void(const Ref<VL::Context>&)>&);
-  bool _isInsideOwnRender() const;  // this thread can't render with it then
+  // Whether this thread is inside a render of this context, and so can't start another.
+  bool _isInsideOwnRender() const;
 
  protected:
   explicit VLContext(Ref<VL::Context>);
@@ -265,13 +268,13 @@ class VLContext : public BWObject {
   const Ref<VL::Context> context_;
   bool onClientQueue_ = false;
   bool isLibrarys_ = false;
-  std::atomic<bool> isTaken_{false};  // one of the library's own is rendering
+  std::atomic<bool> isTaken_{false};  // a context of the library's own is rendering
 };
 
 // Statistics of the surface cache that all contexts share.
 struct VLContextCache {
   static void resetStatistics();
-  static uint64_t peakNonVolatileSize();  // bytes that the system could not reclaim
+  static uint64_t peakNonVolatileSize();  // the most bytes that the system could not reclaim at any time
   static uint64_t currentNonVolatileSize();
   static uint64_t countAllocated();
   static float fillTime();  // seconds

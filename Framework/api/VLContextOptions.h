@@ -19,7 +19,7 @@ inline constexpr const char* kVLContextUseSoftwareRenderer = "software_renderer"
 // `true`: the device, or no context at all. `false`: OpenGL. OpenGL and OpenCL leave a render to the device if it must
 // read an image larger than their textures as a whole.
 inline constexpr const char* kVLContextUseQuarnRenderer = "kVLContextUseQuarnRenderer";
-// For an OpenGL context that is made without an LXLContext: one whose textures it can use.
+// An LXLContext whose textures a new OpenGL context can use, if it is made without an LXLContext of its own.
 inline constexpr const char* kVLContextOpenGLShareContext = "share_context";
 // Switches. If there are too few CPU cores for all renders on the device and in software, contexts of low priority
 // yield to the others, and all yield to those of high priority.
@@ -27,23 +27,27 @@ inline constexpr const char* kVLContextPriorityRequestLow = "priority_request_lo
 inline constexpr const char* kVLContextPriorityRequestHigh = "priority_request_high";
 
 // In megabytes, for the intermediates of a render, which is cut into tiles to fit. A render that can't keep to the
-// limit fails. It may exceed the target, if smaller tiles would save little.
+// memory limit fails. A render may exceed the target, if smaller tiles would save little.
 inline constexpr const char* kVLContextMemoryLimit = "kVLContextMemoryLimit";
 inline constexpr const char* kVLContextIntermediateMemoryTarget = "kVLContextIntermediateMemoryTarget";
 inline constexpr const char* kVLContextPlexaMemoryPoolID = "kVLContextPlexaMemoryPoolID";
 // Switch, default true: keeps intermediates that later renders may need again.
 inline constexpr const char* kVLContextCacheIntermediates = "kVLContextCacheIntermediates";
 
-inline constexpr const char* kVLContextName = "kVLContextName";                            // shown in logs
-inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";  // * switch
-inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";  // * switch
-inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";      // * a number
-inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";        // switch
+inline constexpr const char* kVLContextName = "kVLContextName";  // shown in logs
+// * switch, default true: transforms that make an image smaller average all its pixels.
+inline constexpr const char* kVLContextHighQualityDownsample = "high_quality_downsample";
+// * switch, default true: integer formats get colours clamped to alpha.
+inline constexpr const char* kVLContextAllowClampToAlpha = "kVLContextAllowClampToAlpha";
+// * a factor for the scene light of HLG video; default 0.
+inline constexpr const char* kVLContextHLGOpticalScale = "kVLContextHLGOpticalScale";
+// Switch, default false: OpenGL contexts blend images with the old pixels of the destination.
+inline constexpr const char* kVLContextEnableBlending = "kVLContextEnableBlending";
 
-// Accepted, without effect.
-inline constexpr const char* kVLContextQuality = "quality";  // * a number
+// Accepted, without effect:
+inline constexpr const char* kVLContextQuality = "quality";  // * a number, which setObject() can change
 inline constexpr const char* kVLContextLossyCompressedIntermediates =
-    "kVLContextLossyCompressedIntermediates";  // * switch
+    "kVLContextLossyCompressedIntermediates";  // * a switch, which setObject() can change
 inline constexpr const char* kVLContextAllowLowPower = "kVLContextAllowLowPower";
 inline constexpr const char* kVLContextAllowHalfPrecision = "kVLContextAllowHalfPrecision";
 inline constexpr const char* kVLContextDefaultLXImageFormat = "default_LXImage_format";

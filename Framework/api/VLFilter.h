@@ -71,7 +71,8 @@ class VLFilter : public BWObject {
   static std::string localizedDescriptionForFilterName(std::string_view name);
   static Ref<BWURL> localizedReferenceDocumentationForFilterName(std::string_view name);
 
-  virtual const std::vector<std::string>& inputKeys() const;  // in the order of their declaration, parents' first
+  // In the order of declaration, those of base classes first.
+  virtual const std::vector<std::string>& inputKeys() const;
   virtual const std::vector<std::string>& outputKeys() const;
   // Describes the filter and, under the key of each input, that input. VLConstants.h has the keys.
   virtual Ref<BWDictionary> attributes() const;
@@ -122,14 +123,14 @@ class VLFilter : public BWObject {
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
-  // For filter classes.
+  // The members below are for filter classes, which override them.
 
   virtual Ref<VLImage> output() { return nullptr; }
   virtual bool isIdentity() { return false; }  // whether the current inputs leave the image unchanged
   // Attributes that depend on the host, and so can't be declared. They override the declared ones.
   virtual Ref<BWDictionary> customAttributes() const { return nullptr; }
   virtual int _defaultVersion() const { return 0; }
-  virtual int _maxVersion() const { return 0; }  // 0 for filters that have always computed the same
+  virtual int _maxVersion() const { return 0; }  // the newest version; 0 for filters that have always computed the same
   // Region of interest: returns the rectangle of image argument `index` that is needed to compute `dest`. `selector` is
   // the kernel's ROISelector(), or empty. Called on a copy of the filter, made when the kernel was applied.
   virtual std::optional<LXRect> regionOf(std::string_view selector, int index, const LXRect& dest, const Any& userInfo);
@@ -158,7 +159,7 @@ class VLFilter : public BWObject {
 
  protected:
   ~VLFilter() override;
-  void changed(std::string_view inputKey);  // tells observers
+  void changed(std::string_view inputKey);  // notifies observers
 
  private:
   template <class T>
@@ -168,12 +169,12 @@ class VLFilter : public BWObject {
   friend class VLFilterInterposer;
   friend Ref<VLFilter> metaFilterForFilter(const Ref<VLFilter>& replacement, const Ref<VLFilter>& interposed);
   Ref<BWString> _serializedXMPString() const;
-  struct State;  // what only few filters need
+  struct State;  // data that only few filters need
   State& state();
   Ref<BWObject>& slot(ptrdiff_t offset) const;
   void declare(const VLInputDeclaration&, const void* input);
   void declare(const char* outputKey, VLOutput::Compute);
-  // From then on, keys that this filter lacks are read from and written to the original.
+  // Makes this filter stand in for the original: keys that it lacks are read from and written to the original.
   void standInFor(const Ref<VLFilter>& original);
 
   VLFilterClassInfo* discovery_;  // set only in the instance that is made to collect the declarations

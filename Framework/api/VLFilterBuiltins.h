@@ -10,7 +10,7 @@
 #pragma once
 #include "Velorin/VLFilterProperties.h"
 
-// Templates, so that only those that you call are compiled.
+// The constructors are templates, so that only those that you call are compiled.
 #define VL_BUILTIN(constructor, name, ...)             \
   namespace VLProperty {                               \
   template <class Filter = VLTypedFilter<__VA_ARGS__>> \

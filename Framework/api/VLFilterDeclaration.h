@@ -19,7 +19,7 @@ class VLFilterValue {
   constexpr VLFilterValue(bool b) : kind_(Truth), few_{static_cast<double>(b)} {}
   constexpr VLFilterValue(const char* text) : kind_(Text), text_(text) {}
   constexpr VLFilterValue(std::initializer_list<double> numbers) : kind_(Numbers), count_(numbers.size()) {
-    double* to = few_;  // put more than six into an array
+    double* to = few_;  // holds up to six numbers; pass more as an array
     for (double d : numbers) *to++ = d;
   }
   template <size_t N>
@@ -48,14 +48,16 @@ struct VLInputDeclaration {
   const char* about = nullptr;    // one sentence, if the key doesn't explain it
 };
 
-// The versions of the two systems that first had the filter, its categories, and one sentence that says what it does.
+// The versions of the systems Pell and Ossa that first had the filter, its categories, and one sentence that says what
+// it does.
 struct VLFilterDeclaration {
   const char *pell = nullptr, *ossa = nullptr;
   const char* categories[12] = {};
   const char* about = nullptr;
 };
 
-// An input of a filter. It can hold an object of any class; if that is no T, it reads as nil, and thus as 0 or empty.
+// An input of a filter. It can hold an object of any class; if that isn't a T, the input reads as nil, and thus as 0 or
+// empty.
 template <class T>
 class VLInput {
  public:
@@ -86,8 +88,8 @@ struct VLOutput {
 struct VLFilterClassInfo {
   struct Input {
     const VLInputDeclaration* declaration;
-    ptrdiff_t offset;                  // in the filter
-    std::vector<ptrdiff_t> inherited;  // those of base classes that declare the same input
+    ptrdiff_t offset;                  // where the input lies within the filter object, in bytes
+    std::vector<ptrdiff_t> inherited;  // offsets of the same input in base classes
   };
   struct Output {
     const char* key;
@@ -98,6 +100,7 @@ struct VLFilterClassInfo {
   std::vector<std::string> inputKeys, outputKeys{kVLOutputImageKey};
   const Input* input(std::string_view key) const;
   const Output* output(std::string_view key) const;
-  static const VLFilterClassInfo& of(const BWClass&);  // of a filter class
-  static VLFilterClassInfo* takeDiscovery();  // for the constructor of the instance that collects the declarations
+  static const VLFilterClassInfo& of(const BWClass&);  // the declarations of a filter class
+  // Called by the constructor of the instance that collects the declarations.
+  static VLFilterClassInfo* takeDiscovery();
 };

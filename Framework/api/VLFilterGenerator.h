@@ -4,7 +4,7 @@
 
 #include "Velorin/VLFilter.h"
 
-// Keys of an exported key's entry in a saved generator.
+// Keys in a saved generator: each exported input or output has a dictionary with these keys.
 inline constexpr const char* kVLFilterGeneratorExportedKey = "VLFilterGeneratorExportedKey";
 inline constexpr const char* kVLFilterGeneratorExportedKeyTargetObject = "VLFilterGeneratorExportedKeyTargetObject";
 inline constexpr const char* kVLFilterGeneratorExportedKeyName = "VLFilterGeneratorExportedKeyName";
@@ -21,7 +21,7 @@ class VLFilterGeneratorConnection : public BWObject {
         targetKey_(targetKey),
         userInfo_(std::move(userInfo)) {}
   const Ref<BWObject>& sourceObject() const { return source_; }
-  const std::string& sourceKey() const { return sourceKey_; }  // empty: the source object itself is passed
+  const std::string& sourceKey() const { return sourceKey_; }  // if empty, the source object itself is passed
   const Ref<BWObject>& targetObject() const { return target_; }
   const std::string& targetKey() const { return targetKey_; }
   // For your own use.
@@ -69,14 +69,14 @@ class VLFilterGenerator : public BWObject {
   const std::vector<Ref<Connection>>& connections() const { return connections_; }
   std::vector<Ref<Connection>> connectionsForObject(const BWObject*) const;
 
-  // The keys of the whole: inputs that can be set, and the "outputImage" of the last filter, without which there is no
-  // result. One name can stand for keys of several objects; it reads as the first one.
+  // An exported key: an input that can be set, or the "outputImage" of the last filter in the graph, without which
+  // there is no result. One name can stand for keys of several objects; it reads as the first one.
   struct ExportedKey {
     Ref<BWObject> object;
     std::string key;
   };
   using ExportedKeys = std::vector<std::pair<std::string, std::vector<ExportedKey>>>;
-  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // the name defaults to the key
+  void exportKey(std::string_view key, const Any& object, std::string_view name = "");  // `name` defaults to `key`
   void removeExportedKey(std::string_view name);
   const ExportedKeys& exportedKeys() const { return exported_; }
 
@@ -107,7 +107,8 @@ class VLFilterGenerator : public BWObject {
   std::vector<Ref<BWObject>> objects() const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
-  Ref<BWDictionary> archive(const char*& obstacle) const;  // nil, with the reason, if it can't be saved
+  // Nil, with the reason in `obstacle`, if the generator can't be saved.
+  Ref<BWDictionary> archive(const char*& obstacle) const;
   void read(const BWDictionary& archive);
 
   std::vector<Ref<Connection>> connections_;
@@ -115,6 +116,6 @@ class VLFilterGenerator : public BWObject {
   Ref<BWDictionary> customAttributes_ = make<BWDictionary>();
   Ref<BWDictionary> classAttributes_;
   Ref<BWObject> userInfo_;
-  // Where files may be opened: everywhere if empty, nowhere if there is none.
+  // The folder in which files may be opened. An empty path allows all files, no value allows none.
   std::optional<std::filesystem::path> folder_{std::in_place};
 };

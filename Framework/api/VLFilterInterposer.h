@@ -20,7 +20,7 @@ class VLFilterInterposer {
                                         const Ref<BWDictionary>& arguments = nullptr);
   static void addFilterToSkip(std::string_view className);  // the filter then returns its "inputImage"
 
-  static Ref<VLImage> outputOf(VLFilter&);  // for VLFilter::outputImage
+  static Ref<VLImage> outputOf(VLFilter&);  // used by VLFilter::outputImage
 };
 
 // Returns a copy of the replacement that stands in for the interposed filter, as filterNameReplacement() uses it.

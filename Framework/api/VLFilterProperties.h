@@ -5,7 +5,7 @@
 
 namespace VLProperty {
 
-// Numbers.
+// Inputs that are numbers.
 VL_PROPERTY(AcuteAngle, float, acuteAngle, setAcuteAngle, "inputAcuteAngle")
 VL_PROPERTY(AlwaysSpecifyCompaction, float, alwaysSpecifyCompaction, setAlwaysSpecifyCompaction,
             "inputAlwaysSpecifyCompaction")
@@ -120,7 +120,7 @@ VL_PROPERTY(Width, float, width, setWidth, "inputWidth")
 VL_PROPERTY(Yaw, float, yaw, setYaw, "inputYaw")
 VL_PROPERTY(Zoom, float, zoom, setZoom, "inputZoom")
 
-// Whole numbers and truth values.
+// Inputs that are whole numbers or booleans.
 VL_PROPERTY(Count, int64_t, count, setCount, "inputCount")
 VL_PROPERTY(HysteresisPasses, int64_t, hysteresisPasses, setHysteresisPasses, "inputHysteresisPasses")
 VL_PROPERTY(QualityLevel, uint64_t, qualityLevel, setQualityLevel, "inputQualityLevel")
@@ -131,7 +131,7 @@ VL_PROPERTY(Normalize, bool, normalize, setNormalize, "inputNormalize")
 VL_PROPERTY(Perceptual, bool, perceptual, setPerceptual, "inputPerceptual")
 VL_PROPERTY(SoftmaxNormalization, bool, softmaxNormalization, setSoftmaxNormalization, "inputSoftmaxNormalization")
 
-// Geometry.
+// Inputs that are points, rectangles or transforms.
 VL_PROPERTY(BottomLeft, LXPoint, bottomLeft, setBottomLeft, "inputBottomLeft")
 VL_PROPERTY(BottomRight, LXPoint, bottomRight, setBottomRight, "inputBottomRight")
 VL_PROPERTY(Breakpoint0, LXPoint, breakpoint0, setBreakpoint0, "inputBreakpoint0")
@@ -153,7 +153,7 @@ VL_PROPERTY(TopRight, LXPoint, topRight, setTopRight, "inputTopRight")
 VL_PROPERTY(Extent, LXRect, extent, setExtent, "inputExtent")
 VL_PROPERTY(Transform, LXAffineTransform, transform, setTransform, "inputTransform")
 
-// Objects.
+// Inputs that are objects.
 VL_PROPERTY(BackgroundImage, Ref<VLImage>, backgroundImage, setBackgroundImage, "inputBackgroundImage")
 VL_PROPERTY(BacksideImage, Ref<VLImage>, backsideImage, setBacksideImage, "inputBacksideImage")
 VL_PROPERTY(DisplacementImage, Ref<VLImage>, displacementImage, setDisplacementImage, "inputDisplacementImage")

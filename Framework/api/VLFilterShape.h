@@ -5,12 +5,12 @@
 // The area where an image has pixels: everything, or a rectangle with integer edges. Immutable.
 class VLFilterShape : public BWObject {
   BW_CLASS(VLFilterShape)
-  VLFilterShape() = default;  // infinite
+  VLFilterShape() = default;  // an infinite shape
   static Ref<VLFilterShape> shapeWithRect(const LXRect&);
 
   LXRect extent() const { return rect_; }
-  Ref<LXRegion> LXSRegion() const;                                // for a window server; nil if infinite
-  Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil if the other is nil
+  Ref<LXRegion> LXSRegion() const;  // the shape as window servers take it; nil if infinite
+  Ref<VLFilterShape> unionWith(const Ref<VLFilterShape>&) const;  // nil if the other shape is nil
   Ref<VLFilterShape> intersectWith(const Ref<VLFilterShape>&) const;
   Ref<VLFilterShape> unionWithRect(const LXRect&) const;
   Ref<VLFilterShape> intersectWithRect(const LXRect&) const;

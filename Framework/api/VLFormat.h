@@ -6,10 +6,10 @@
 
 using VLFormat = int32_t;
 namespace VL {
-enum PixelFormat : int32_t;  // the same numbers, within the library
+enum PixelFormat : int32_t;  // the library's internal type for these numbers
 }
 
-inline constexpr VLFormat kVLFormatNil = 0;  // none; files, LXImages, kernels and processors then choose one
+inline constexpr VLFormat kVLFormatNil = 0;  // no format: files, LXImages, kernels and processors then choose one
 inline constexpr VLFormat kVLFormatA8 = 0x101;
 inline constexpr VLFormat kVLFormatI8 = 0x102;
 inline constexpr VLFormat kVLFormatL8 = 0x103;

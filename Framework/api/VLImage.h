@@ -42,14 +42,14 @@ enum class Alpha : int32_t;
 // Operations on nil return nil, so check once at the end of a chain.
 class VLImage : public BWObject {
   BW_CLASS(VLImage)
-  VLImage();  // makes the object behind an empty Ref; emptyImage() is an image without pixels
+  VLImage();  // internal, for calls through an empty Ref; use emptyImage() instead
   ~VLImage() override;
 
   // Infinite images of one colour.
   static Ref<VLImage> imageWithColor(const Ref<VLColor>&);
   static Ref<VLImage> withColorR(double r, double g, double b, double a);  // the empty image if all are 0
   static Ref<VLImage> withEmptyClearColor();
-  // Shared constants.
+  // Shared images: each of these functions always returns the same object.
   static const Ref<VLImage>& emptyImage();
   static const Ref<VLImage>& nullImage() { return emptyImage(); }
   static const Ref<VLImage>& blackImage();
@@ -63,9 +63,9 @@ class VLImage : public BWObject {
   static const Ref<VLImage>& yellowImage();
   static const Ref<VLImage>& clearImage();  // infinite and transparent; emptyImage() has no pixels
 
-  // 256 × 256 random colours, the same in every process. Beyond them the first two repeat their edge pixels;
-  // noiseImageNearest() is never interpolated. noiseImagePadded() has a border of one pixel, copied from the opposite
-  // edge, so that it can be tiled and interpolated.
+  // 256 × 256 random colours, the same in every process. Outside, noiseImage() and noiseImageNearest() repeat their
+  // edge pixels; noiseImageNearest() is never interpolated. noiseImagePadded() has a border of one pixel, copied from
+  // the opposite edge, so that it can be tiled and interpolated.
   static const Ref<VLImage>& noiseImage();
   static const Ref<VLImage>& noiseImageNearest();
   static const Ref<VLImage>& noiseImagePadded();
@@ -80,7 +80,7 @@ class VLImage : public BWObject {
   // If the colour space is nil, values aren't converted.
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>&, size_t bytesPerRow, LXSize, VLFormat,
                                           const Ref<LXColorSpace>&);
-  // Here and below, a literal `nullptr` means no options.
+  // An overload for a literal `nullptr`, which means no options. Functions below have the same overload.
   static Ref<VLImage> imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat format,
                                           std::nullptr_t) {
     return imageWithBitmapData(data, bytesPerRow, size, format);
@@ -91,7 +91,8 @@ class VLImage : public BWObject {
       std::function<void(void* memory, size_t bytesPerRow, size_t x, size_t y, size_t width, size_t height)>;
   static Ref<VLImage> withImageProvider(ProviderBlock, size_t width, size_t height, VLFormat, const Ref<LXColorSpace>&,
                                         const Ref<BWDictionary>& options = nullptr);
-  // The same with an object, which the image keeps alive. If the colour space is nil, values aren't converted.
+  // Makes an image whose pixels a VLImageProvider delivers; the image keeps that object alive. If the colour space is
+  // nil, values aren't converted.
   static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, size_t width, size_t height, VLFormat,
                                              const Ref<LXColorSpace>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithImageProvider(const Ref<VLImageProvider>&, const Any& userInfo, LXSize, VLFormat,
@@ -106,8 +107,8 @@ class VLImage : public BWObject {
   // Renders read the texture when the device runs them, not before. By default the first row is the bottom one, and
   // values aren't converted. Formats that decode sRGB give linear values.
   static Ref<VLImage> imageWithQRNTexture(const Ref<QRNTexture>&, const Ref<BWDictionary>& options = nullptr);
-  // The same for an OpenGL texture, which you must keep. Only contexts that share its objects can read it. Nil if the
-  // kVLImageTextureTarget isn't supported.
+  // Makes an image from an OpenGL texture, which you must keep. Only contexts that share its objects can read it. Nil
+  // if the kVLImageTextureTarget isn't supported.
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<BWDictionary>& options);
   static Ref<VLImage> imageWithTexture(uint32_t name, LXSize, bool flipped, const Ref<LXColorSpace>&);
@@ -133,7 +134,7 @@ class VLImage : public BWObject {
   static Ref<VLImage> imageWithDepthData(const Ref<RQDepthData>&, const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithPortraitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,
                                                     const Ref<BWDictionary>& options = nullptr);
-  static Ref<VLImage> imageWithPortaitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,  // the older spelling
+  static Ref<VLImage> imageWithPortaitEffectsMatte(const Ref<RQPortraitEffectsMatte>&,  // older, misspelt name
                                                    const Ref<BWDictionary>& options = nullptr);
   static Ref<VLImage> imageWithSemanticSegmentationMatte(const Ref<RQSemanticSegmentationMatte>&,
                                                          const Ref<BWDictionary>& options = nullptr);
@@ -152,27 +153,28 @@ class VLImage : public BWObject {
 
   // The rectangle that holds all pixels, rounded out to whole ones. Infinite for colours and clamped images.
   LXRect extent() const;
-  Ref<VLFilterShape> definition() const;  // the same as a shape
+  Ref<VLFilterShape> definition() const;  // the extent as a shape
   // A copy, which you can change and pass to imageBySettingProperties(); nil if there are none.
   Ref<BWDictionary> properties() const;
-  Ref<LXColorSpace> colorSpace() const;      // nil if the values aren't known to be in one
-  Ref<LXColorSpace> baseColorSpace() const;  // the same, or else that of the source
+  Ref<LXColorSpace> colorSpace() const;      // nil if it isn't known
+  Ref<LXColorSpace> baseColorSpace() const;  // colorSpace(), or if that is nil, the source's colour space
   float contentHeadroom() const;  // the peak brightness relative to white: 1 for standard range, 0 if unknown
   float headroom() const { return contentHeadroom(); }
-  bool isOpaque() const;  // true only if that is known
+  bool isOpaque() const;  // true only if all pixels are known to be opaque
   VLFormat outputFormat() const;
-  Ref<BWURL> url() const;        // of the file that it was read from
-  Ref<LXImage> lxImage() const;  // what the image was made from; nil if options changed how it looks
+  Ref<BWURL> url() const;  // the file that the image was read from
+  // The LXImage that this image was made from. Nil after any operation, or if options changed how it looks.
+  Ref<LXImage> lxImage() const;
   Ref<DQPixelBuffer> pixelBuffer() const;
   Ref<QRNTexture> quarnTexture() const;
   Ref<BWObject> userInfo() const;
-  void setUserInfo(const Any&);  // the only thing that can change; images that share a recipe share it
+  void setUserInfo(const Any&);  // the only part of an image that can change; images that share a recipe share it
   // Equal digests mean equal pixels; equal pixels may have different digests. Valid in this process only.
   uint64_t digest() const;
   // Equal for equal operations on sources of the same size and format.
   uint64_t recipeDigest() const;
 
-  // Geometry.
+  // Geometric operations.
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&) const;
   Ref<VLImage> imageByApplyingTransform(const LXAffineTransform&, bool highQualityDownsample) const;
   LXAffineTransform imageTransformForOrientation(int orientation) const;
@@ -184,7 +186,7 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByClampingToExtent() const;
   Ref<VLImage> imageByClampingToRect(const LXRect&) const;  // repeats the edge pixels infinitely
 
-  // Colours.
+  // Operations on colours and alpha.
   Ref<VLImage> imageByPremultiplyingAlpha() const;
   Ref<VLImage> imageByUnpremultiplyingAlpha() const;
   Ref<VLImage> imageBySettingAlphaOneInExtent(const LXRect&) const;
@@ -195,7 +197,7 @@ class VLImage : public BWObject {
   Ref<VLImage> imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
   // Compresses HDR to standard range; nil for other spaces.
   Ref<VLImage> imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&) const;
-  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;  // changes no values
+  Ref<VLImage> imageByTaggingWithColorSpace(const Ref<LXColorSpace>&) const;  // only changes the tag, not the values
 
   // Convert from and to Y'CbCr, whose values are in the red, green and blue channels. `matrix` is 601, 709, 2020 or
   // 240; `precision` is the number of bits of the encoded values: 8, 10, 12, 16, or 0 for chroma around 0. Nil for
@@ -207,7 +209,7 @@ class VLImage : public BWObject {
                                       bool fullRange, int precision, const Ref<LXColorSpace>&);
   static Ref<VLImage> imageYCC444(const Ref<VLImage>&, int matrix, bool fullRange, int precision,
                                   const Ref<LXColorSpace>&);
-  // The same with a precision of 8 bits.
+  // Overloads with a precision of 8 bits.
   static Ref<VLImage> imageWithYCCImage(const Ref<VLImage>&, int matrix, bool fullRange, const Ref<LXColorSpace>&);
   static Ref<VLImage> imageWithYImage(const Ref<VLImage>& luma, const Ref<VLImage>& chroma, int chromaScale, int matrix,
                                       bool fullRange, const Ref<LXColorSpace>&);
@@ -222,7 +224,7 @@ class VLImage : public BWObject {
 
   // Applies the filter of that name, whose "inputImage" is this image. Nil if there is no such filter.
   Ref<VLImage> imageByApplyingFilter(std::string_view name, const Ref<BWDictionary>& inputs = nullptr) const;
-  // The same. A nil value unsets that input.
+  // Like imageByApplyingFilter(), with a list of keys and values. A nil value unsets that input.
   Ref<VLImage> filteredImage(std::string_view name, std::initializer_list<BWDictionary::Entry> keysAndValues) const;
   Ref<VLImage> imageByApplyingGaussianBlurWithSigma(double) const;
   // Composites this image over the background (source over). Called on nil, it returns the background.
@@ -251,7 +253,7 @@ class VLImage : public BWObject {
   // For debugging: draws the mesh between 63 landmarks of a face (VLVectors) over the image. With fewer points it
   // returns the image itself.
   BW_EXPORT Ref<VLImage> imageWithMesh(const Ref<BWArray>& points, const LXAffineTransform&) const;
-  // For the library: scales the image down, first by halves, until no side is longer than that.
+  // For the library: scales the image down, first by halves, until no side is longer than the given number of pixels.
   BW_EXPORT Ref<VLImage> _scaleImageToMaxDimension(uint32_t) const;
 
   // Finds the red eyes of these faces. Returns a VLRedEyeCorrections filter that repairs them in this image; nil if
@@ -264,7 +266,7 @@ class VLImage : public BWObject {
   BW_EXPORT Ref<VLFilter> autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
                                                        const Ref<BWDictionary>& imageProperties,
                                                        const Ref<BWDictionary>& options) const;
-  // For the library: detects the faces when none are given.
+  // For the library: the same correction, but detects the faces when none are given.
   BW_EXPORT Ref<VLFilter> _autoRedEyeFilterWithFeatures(const Ref<BWArray>& faces,
                                                         const Ref<BWDictionary>& imageProperties, const Ref<VLContext>&,
                                                         const Ref<BWDictionary>& options) const;
@@ -301,8 +303,8 @@ class VLImage : public BWObject {
   BW_EXPORT Ref<BWDictionary> localLightStatisticsWithProxy(bool) const;
   Ref<BWDictionary> localLightStatistics() const { return localLightStatisticsWithProxy(false); }
   Ref<BWDictionary> localLightStatisticsNoProxy() const { return localLightStatisticsWithProxy(false); }
-  // VLSmartBlackAndWhite needs neither. These return an empty dictionary and fixed inputs with the value as the hue,
-  // and log that.
+  // VLSmartBlackAndWhite needs no statistics. These functions return an empty dictionary, and fixed inputs with the
+  // value as the hue. They log that.
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteStatistics() const;
   BW_EXPORT Ref<BWDictionary> smartBlackAndWhiteAdjustmentsForValue(double, const Ref<BWDictionary>& statistics) const;
 
@@ -310,31 +312,31 @@ class VLImage : public BWObject {
   // `input` is no part of this image.
   LXRect regionOfInterestForImage(const Ref<VLImage>& input, const LXRect&) const;
 
-  // Sampling and intermediates.
+  // Sampling, intermediates and properties.
   Ref<VLImage> imageBySamplingNearest() const;
   Ref<VLImage> imageBySamplingLinear() const;
   // Renders store the pixels of this step, and keep them while the image lives.
   Ref<VLImage> imageByInsertingIntermediate() const;
   Ref<VLImage> imageByInsertingIntermediate(bool cache) const;
-  // These do nothing. Use the option kVLImageCacheHint.
+  // These two functions do nothing. Use the option kVLImageCacheHint instead.
   void setCacheHint(const void*) {}
   const void* cacheHint() const { return nullptr; }
   Ref<VLImage> imageBySettingProperties(const Ref<BWObject>& dictionary) const;
   Ref<VLImage> imageBySettingPropertiesNoCopy(const Ref<BWObject>& dictionary) const;
 
   std::string description() const override;
-  std::string debugDescription() const;  // with the recipe as a tree
+  std::string debugDescription() const;  // includes the recipe as a tree
   void printTree() const;                // writes the recipe as a tree to the file that VL_LOG_FILE names
   // Draw the recipe as a graph. The PDF also shows a thumbnail of the result. Nil if the module that draws isn't
   // installed.
   Ref<BWData> _pdfDataRepresentation() const;
   Ref<LXImage> _lxImageGraphRepresentation() const;
-  Ref<BWData> TIFFRepresentation() const;  // of an infinite image 1024 × 1024 pixels
+  Ref<BWData> TIFFRepresentation() const;  // crops an infinite image to 1024 × 1024 pixels
   bool writeToTIFF(std::string_view path) const;
   Ref<BWObject> copy() const override;
   void encodeWithCoder(BWCoder&) const override;  // stores pixels, so the extent must be finite
   bool initWithCoder(BWCoder&) override;
-  void setValue(Any value, std::string_view key) override;  // only logs: images don't change
+  void setValue(Any value, std::string_view key) override;  // only logs an error: images don't change
 
   // For the library.
   static Ref<VLImage> imageWithInternalRepresentation(Ref<VL::Image>);
@@ -342,7 +344,8 @@ class VLImage : public BWObject {
   // The extent; of a clamped image that of the picture whose edge pixels go on for ever, also below a blur. Infinite
   // for a colour or a pattern.
   LXRect _extentOfPicture() const;
-  // The same, with the pixels that a blur has changed around: all beyond are equal to the outermost ones.
+  // Like _extentOfPicture(), but includes the pixels around the picture that a blur has changed. All pixels farther out
+  // are equal to the outermost ones.
   LXRect _extentThatRepeats() const;
   Ref<VLImage> _imageByClampingToRect(const LXRect&, const LXRect& picture) const;
   static Ref<VLImage> _withPlexa(const Ref<Plexa>&, const Ref<BWDictionary>& options, const Ref<BWObject>& owner);
@@ -358,17 +361,18 @@ class VLImage : public BWObject {
   // mapping waits until they are decoded.
   Ref<VLImage> _imageHoldingLogarithms(bool) const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
-  Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;  // from linear colours, or back to them
+  // Encodes linear colours with the sRGB curve, or decodes them.
+  Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;
   struct Vector3 {
     float x = 0, y = 0, z = 0;
   };
-  // Each vector has the coefficients of red, green and blue for one output channel; the bias is added.
-  Ref<VLImage> _imageByApplyingColorMatrix(
-      const std::array<std::array<double, 4>, 5>&) const;  // the same with alpha; the bias is last
+  // Apply a colour matrix. Each vector has the coefficients of red, green, blue (and alpha) for one output channel; the
+  // last vector, the bias, is added.
+  Ref<VLImage> _imageByApplyingColorMatrix(const std::array<std::array<double, 4>, 5>&) const;
   Ref<VLImage> _imageByApplyingColorMatrixRed(Vector3 red, Vector3 green, Vector3 blue, Vector3 bias) const;
   Ref<VLImage> _imageByToneMappingColorSpaceToWorkingSpace(const Ref<LXColorSpace>&, float targetHeadroom) const;
   Ref<VLImage> _imageByRenderingToIntermediate() const;
-  float _makernoteCindralHeadroom() const;  // from the camera's maker note; NaN if it has none
+  float _makernoteCindralHeadroom() const;  // the gain map's headroom, from the camera's maker note; NaN if it has none
 
  private:
   explicit VLImage(Ref<VL::Image>);

@@ -8,7 +8,7 @@
 // ones, also when a provider or processor in an update reads.
 class VLImageAccumulator : public BWObject {
   BW_CLASS(VLImageAccumulator)
-  VLImageAccumulator();  // makes the object behind an empty Ref
+  VLImageAccumulator();  // internal, for calls through an empty Ref
 
   // Stores 8-bit, half-float or float pixels with four channels; use these for masks too. The extent is rounded down to
   // whole pixels. The options can be those of VLContext, and:

@@ -6,7 +6,8 @@ inline constexpr const char* kVLImageFlipped = "flipped";
 inline constexpr const char* kVLImageFlipped_Pell = "VLImageFlipped";  // used if kVLImageFlipped is missing
 // Whether colours are premultiplied with alpha. Default: as the format of the source says.
 inline constexpr const char* kVLImagePremultiplied = "premultiplied";
-inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";  // used if the other is missing
+// Used if kVLImagePremultiplied is missing.
+inline constexpr const char* kVLImagePremultiplied_Pell = "VLImagePremultiplied";
 inline constexpr const char* kVLImageAlphaOne = "kVLImageAlphaOne";  // promises that all pixels are opaque
 // Flag: promises that the outermost pixels are transparent.
 inline constexpr const char* kVLImageEdgesAreClear = "VLImageEdgesAreClear";
@@ -90,9 +91,9 @@ inline constexpr const char* kVLImageExpandToHDR = "kVLImageExpandToHDR";
 inline constexpr const char* kVLImageGenerateFlexGTC = "kVLImageGenerateFlexGTC";
 
 // Options of automatic adjustment. Any number but 0 sets a flag here. The first two default to true.
-inline constexpr const char* kVLImageAutoAdjustEnhance = "kVLImageAutoAdjustEnhance";  // colours and tones
+inline constexpr const char* kVLImageAutoAdjustEnhance = "kVLImageAutoAdjustEnhance";  // adjusts colours and tones
 inline constexpr const char* kVLImageAutoAdjustRedEye = "kVLImageAutoAdjustRedEye";
-inline constexpr const char* kVLImageAutoAdjustCrop = "kVLImageAutoAdjustCrop";    // around faces
+inline constexpr const char* kVLImageAutoAdjustCrop = "kVLImageAutoAdjustCrop";    // crops the image around faces
 inline constexpr const char* kVLImageAutoAdjustLevel = "kVLImageAutoAdjustLevel";  // straightens, and crops the corners
 // Faces to use instead of detecting them: VLFaceFeatures, or dictionaries with "bounds" and points.
 inline constexpr const char* kVLImageAutoAdjustFeatures = "kVLImageAutoAdjustFeatures";
@@ -111,7 +112,7 @@ inline constexpr const char* kVLImageAutoAdjustLevel_DominantAngleDiffThreshold 
 // Options of automatic perspective correction. Angles are in radians.
 inline constexpr const char* kVLAutoPerspectiveContext = "context";                  // the VLContext that renders
 inline constexpr const char* kVLAutoPerspectiveSaliencyHeatMap = "saliencyHeatMap";  // accepted, without effect
-// Equivalent for 35 mm film, in millimetres; default 28.
+// The focal length that is equivalent on 35 mm film, in millimetres. Default: 28.
 inline constexpr const char* kVLAutoPerspectiveFocalLength = "focalLength";
 // How far lines may deviate from the vertical, and from the horizontal, to be used. Defaults: 15° and 10°.
 inline constexpr const char* kVLAutoPerspectiveLineSearchRangeV = "lineSearchRangeV";
@@ -120,7 +121,7 @@ inline constexpr const char* kVLAutoPerspectiveLineSearchRangeH = "lineSearchRan
 inline constexpr const char* kVLAutoPerspectivePitchLimit = "pitchLimit";
 inline constexpr const char* kVLAutoPerspectiveYawLimit = "yawLimit";
 inline constexpr const char* kVLAutoPerspectiveRollLimit = "rollLimit";
-// Shows the lines that were found.
+// Whether the result also has a "debugImage", which shows the lines that were found.
 inline constexpr const char* kVLAutoPerspectiveGenerateDebugImage = "generateDebugImage";
 // Version 1 uses the two outermost lines of each direction; version 2, the default, uses all lines.
 inline constexpr const char* kVLAutoPerspectiveVersion = "version";

@@ -26,14 +26,14 @@ class VLImageProcessorInOut : public BWObject {
 
   const LXRect& region() const { return region_; }  // in whole pixels
   Ref<Plexa> surface() const;
-  // All of these are nil or 0 for an empty region.
+  // The following functions return nil or 0 for an empty region.
   size_t bytesPerRow() const;
   VLFormat format() const;
   Ref<DQPixelBuffer> pixelBuffer() const;
   uint64_t digest() const;         // identifies the pixels for caches
   Ref<QRNTexture> quarnTexture();  // nil for surfaces with several planes
 
-  Ref<QRNDevice> device() const;  // of the textures and the command buffer; nil on a machine without one
+  Ref<QRNDevice> device() const;  // the device of the textures and the command buffer; nil on a machine without one
   bool usesSRGBTransferFunction() const { return false; }
   // For the library's own processors, which may access a source or the render's destination directly: whether colours
   // there are stored with the sRGB curve, applied before alpha is multiplied in.
@@ -44,7 +44,7 @@ class VLImageProcessorInOut : public BWObject {
  protected:
   VLImageProcessorInOut(const VL::ProcessorPixels&, VL::Context&, bool writes);
   ~VLImageProcessorInOut() override;
-  void* pixels();  // locks the surface until the object is gone
+  void* pixels();  // locks the surface until this object is destroyed
   VL::Context& context_;
 
  private:
@@ -67,10 +67,10 @@ class VLImageProcessorInput final : public VLImageProcessorInOut {
   // The index among the rectangles that the processor asked for, and their number.
   size_t roiTileIndex() const { return tile_; }
   size_t roiTileCount() const { return tileCount_; }
-  const LXRect& _part() const { return part_; }  // the part that this call is for, if `_joinsParts()`
+  const LXRect& _part() const { return part_; }  // with `_joinsParts()`, the part of the region that this call is for
 
   // Outside the window the image is transparent, or repeats its edge if `clamped`. Inside it alpha counts as 1 if the
-  // image is `opaque`, whatever is stored. So it does if it is `gray`, where the only channel stands for all colours.
+  // image is `opaque` or `gray`, whatever is stored. The only channel of a `gray` image stands for all colours.
   struct Surroundings {
     LXRect window;
     bool clamped, opaque, gray;
@@ -108,11 +108,11 @@ class VLImageProcessorOutput final : public VLImageProcessorInOut {
   Ref<VLContext> quarnContext();
   Ref<LXColorSpace> workingColorSpace() const;
   uint32_t contextID() const;
-  void setError(const Ref<BWError>&);  // the render fails with it
+  void setError(const Ref<BWError>&);  // makes the render fail with this error
   // For the library's own processors, which may write the render's destination directly: whether to clamp colours to
   // alpha.
   bool _clampsToAlpha() const { return clampsToAlpha_; }
-  bool _isGray() const { return isGray_; }  // in one channel
+  bool _isGray() const { return isGray_; }  // whether the output has a single, gray channel
 
  private:
   VLImageProcessorOutput(const VL::ProcessorPixels&, VL::Context&, VL::TileTask*);

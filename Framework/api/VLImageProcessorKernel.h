@@ -39,31 +39,34 @@ class VLImageProcessorKernel : public BWObject {
   virtual std::vector<LXRect> roiTileArrayForInput(int input, const Ref<BWDictionary>& arguments,
                                                    const LXRect& outputRect) const;
 
-  // R8, RG8, BGRA8, Rh, RGh, RGBAh, Rf, RGf, RGBAf; or 0 for the format of the context.
+  // R8, RG8, BGRA8, A2RGB10, A2BGR10, Rh, RGh, RGBAh, Rf, RGf, RGBAf; or 0 for the format of the context. Inputs can
+  // also have the YCC420 formats of up to 10 bits or half floats.
   virtual VLFormat formatForInputAtIndex(int input, const Ref<BWDictionary>& arguments) const;
   virtual VLFormat outputFormat(const Ref<BWDictionary>& arguments) const;
   virtual bool skipFormatChecks() const { return false; }
   virtual bool outputIsOpaque() const { return false; }
-  // Writes only as many channels as the first input has.
+  // Whether the processor can write only as many channels as the first input has.
   virtual bool canReduceOutputChannels() const { return false; }
-  virtual bool allowPartialOutputRegion() const { return true; }  // can compute a part of its extent
-  virtual bool synchronizeInputs() const { return true; }         // runs only after the device has finished the inputs
+  // Whether a call may compute only a part of the extent.
+  virtual bool allowPartialOutputRegion() const { return true; }
+  virtual bool synchronizeInputs() const { return true; }  // whether to wait until the device has finished the inputs
   virtual bool allowCompressedInputsAndOutputs() const { return false; }
   virtual bool canOutputLossyCompressed() const { return false; }
   virtual std::string logDescription(const Ref<BWDictionary>& arguments) const;
 
-  // For the library's own processors on the device, which respect `_surroundings()` of their first input.
-  // `_readsSources`: unless they name a format, that input comes in any, even as a source stores it. `_suppliesEdges`:
-  // it comes without pixels beyond the image's edges.
+  // For the library's own processors on the device, which respect `_surroundings()` of their first input. With
+  // `_readsSources`, that input can have any format, even the one in which a source stores it, unless the processor
+  // names a format. With `_suppliesEdges`, it has no pixels beyond the image's edges.
   virtual bool _readsSources() const { return false; }
   virtual bool _suppliesEdges() const { return false; }
   // The processor is called for parts of the first input's region of interest that fit into memory. Each call adds its
   // result to that of the earlier ones, which it finds in its output.
   virtual bool _joinsParts() const { return false; }
-  virtual bool _hasEffects() const { return false; }  // does more than fill its output, so every render must run it
+  // Whether it does more than fill its output, so that every render must run it.
+  virtual bool _hasEffects() const { return false; }
   // A kernel of the device's bank that does all of the work. Two such processors can run as one pass.
   virtual Ref<QKBUnaryImageKernel> _bankKernel(const Ref<BWDictionary>& arguments) const;
-  static Ref<QRNLibrary> _functions();  // the compute functions of all filters
+  static Ref<QRNLibrary> _functions();  // has the compute functions of all filters
 
  protected:
   // Returns the shared object. The first call makes it; the module that has its code then stays loaded.
@@ -75,11 +78,13 @@ class VLImageProcessorArgument : public BWObject {
  public:
   static BWClass class_;
   const BWClass& isa() const override { return class_; }
-  // Returns an object of another allowed class, equal for two arguments that have the same effect.
+  // Returns an object that identifies the argument in digests. It must be of another allowed class, and equal for
+  // arguments that have the same effect.
   virtual Ref<BWObject> VLImageProcessorDigestObject() const = 0;
 };
 
-// The record, which holds the shared object, is hidden: two plug-ins may have classes of the same name.
+// Declares the class record of a processor, and shared(). The record is hidden, because two plug-ins may have classes
+// of the same name.
 #define VL_PROCESSOR(Self)                                                                                     \
  public:                                                                                                       \
   [[gnu::visibility("hidden")]] static inline constinit BWClass class_{#Self, &VLImageProcessorKernel::class_, \

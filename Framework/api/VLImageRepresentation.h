@@ -6,7 +6,7 @@
 #include "Codexa/ImageDestination.h"
 
 inline constexpr const char* kVLImageRepresentationDisparityImage =
-    "kVLImageRepresentationDisparityImage";  // goes before the depth image
+    "kVLImageRepresentationDisparityImage";  // used instead of the depth image if both are given
 inline constexpr const char* kVLImageRepresentationDepthImage = "kVLImageRepresentationDepthImage";
 inline constexpr const char* kVLImageRepresentationPortraitEffectsMatteImage =
     "kVLImageRepresentationPortraitEffectsMatteImage";
@@ -20,31 +20,31 @@ inline constexpr const char* kVLImageRepresentationSemanticSegmentationGlassesMa
     "kVLImageRepresentationSemanticSegmentationGlassesMatteImage";
 inline constexpr const char* kVLImageRepresentationSemanticSegmentationSkyMatteImage =
     "kVLImageRepresentationSemanticSegmentationSkyMatteImage";
-// The same as objects, as VLImage::depthData() and its like return them.
+// The same auxiliary data as objects, such as VLImage::depthData() returns.
 inline constexpr const char* kVLImageRepresentationRQDepthData =
     "kVLImageRepresentationRQDepthData";  // ignored if there is a depth or disparity image
 inline constexpr const char* kVLImageRepresentationRQPortraitEffectsMatte =
-    "kVLImageRepresentationRQPortraitEffectsMatte";  // ignored if there is such an image
+    "kVLImageRepresentationRQPortraitEffectsMatte";  // ignored if there is an image of that matte
 inline constexpr const char* kVLImageRepresentationRQSemanticSegmentationMattes =
-    "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array
+    "kVLImageRepresentationRQSemanticSegmentationMattes";  // an array of mattes
 
 // The HDR version of the image. The file gets an ISO gain map that leads from the main image to it.
 inline constexpr const char* kVLImageRepresentationHDRImage = "kVLImageRepresentationHDRImage";
-// Or a finished gain map: where it is 1, HDR displays show the image brighter by this headroom.
+// Alternatively, a finished gain map: where it is 1, HDR displays show the image brighter by this headroom.
 inline constexpr const char* kVLImageRepresentationHDRGainMapImage = "kVLImageRepresentationHDRGainMapImage";
 inline constexpr const char* kVLImageRepresentationHDRGainMapHeadroom =
-    "kVLImageRepresentationHDRGainMapHeadroom";  // a number
+    "kVLImageRepresentationHDRGainMapHeadroom";  // the headroom, as a number
 inline constexpr const char* kVLImageRepresentationISOGainMapImage = "kVLImageRepresentationISOGainMapImage";
 // Flag: an ISO gain map has a gain for each colour channel. By default a map that was read from a file stays as it was
 // there.
 inline constexpr const char* kVLImageRepresentationHDRGainMapAsRGB = "kVLImageRepresentationHDRGainMapAsRGB";
 inline constexpr const char* kVLImageRepresentationISOGainMapBaseHeadroom =
-    "kVLImageRepresentationISOGainMapBaseHeadroom";  // numbers, all in stops; default 0
+    "kVLImageRepresentationISOGainMapBaseHeadroom";  // in stops; default 0
 inline constexpr const char* kVLImageRepresentationISOGainMapAlternateHeadroom =
-    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // if missing, all numbers come from the map's own file
+    "kVLImageRepresentationISOGainMapAlternateHeadroom";  // in stops; if missing, the map's file gives all numbers
 inline constexpr const char* kVLImageRepresentationISOGainMapMin =
-    "kVLImageRepresentationISOGainMapMin";  // default: the base headroom
+    "kVLImageRepresentationISOGainMapMin";  // in stops; default: the base headroom
 inline constexpr const char* kVLImageRepresentationISOGainMapMax =
-    "kVLImageRepresentationISOGainMapMax";  // default: the alternate headroom
+    "kVLImageRepresentationISOGainMapMax";  // in stops; default: the alternate headroom
 inline constexpr const char* kVLImageRepresentationISOGainMapOffset =
-    "kVLImageRepresentationISOGainMapOffset";  // default: 0.00001
+    "kVLImageRepresentationISOGainMapOffset";  // added to linear colours; default 0.00001

@@ -20,7 +20,7 @@ class VLImageRowReader : public BWObject {
   // number of bytes.
   static Ref<VLImageRowReader> withDictionary(const Ref<BWDictionary>&);
   bool dumpImageAsDict(const std::string& path) const;
-  bool dumpImage(const std::string& path) const;  // as a TIFF file
+  bool dumpImage(const std::string& path) const;  // writes the pixels as a TIFF file
   bool dumpImageAsDeviceRGB(const std::string& path) const;
 
   uint64_t width() const { return width_; }

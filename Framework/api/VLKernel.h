@@ -47,7 +47,7 @@ inline constexpr const char* kVLKernelOutputFormat = "kVLKernelOutputFormat";  /
 // Kernels live for as long as one of their images does. Any thread may apply any kernel.
 class VLKernel : public BWObject {
   BW_CLASS(VLKernel)
-  VLKernel();  // makes the object behind an empty Ref
+  VLKernel();  // internal, for calls through an empty Ref
 
   // Values of a kernel's parameters in their order: images, samplers, numbers, vectors, colours, data.
   struct Arguments : std::vector<Any> {
@@ -74,11 +74,12 @@ class VLKernel : public BWObject {
   // source, and where.
   static std::vector<Ref<VLKernel>> kernelsWithQuarnString(std::string_view source, Ref<BWError>* = nullptr);
   VL_KERNELS_FROM_LIBRARIES(VLKernel)
-  static std::vector<std::string> kernelNamesFromQuarnLibraryData(const Ref<BWData>&);  // empty when it is no library
+  // Empty if the data is no library.
+  static std::vector<std::string> kernelNamesFromQuarnLibraryData(const Ref<BWData>&);
   static std::vector<std::string> kernelNamesFromQuarnLibrary(const Ref<BWURL>&);
 
   std::string name() const;
-  VLFormat outputFormat() const;  // 0 for that of the context
+  VLFormat outputFormat() const;  // 0 for the format of the context
   // The size of the block of pixels that one call of the kernel computes.
   LXSize outputGroupSize() const;
   void setOutputGroupSize(LXSize);
@@ -93,7 +94,7 @@ class VLKernel : public BWObject {
   // The selector that VLFilter::regionOf gets for this kernel.
   std::string ROISelector() const;
   void setROISelector(std::string_view);
-  Ref<BWArray> parameters() const;  // name, class and size of each, as dictionaries
+  Ref<BWArray> parameters() const;  // a dictionary for each, with its name, class and size
 
   // Applies the kernel over the extent. Without a callback, each pixel must only need the images' pixels at its own
   // position. Nil, with the reason in the log, if the arguments don't fit; the empty image for an empty extent.
@@ -103,7 +104,7 @@ class VLKernel : public BWObject {
   std::string description() const override;
   std::string debugDescription() const;
 
-  // For the library: an object for a kernel, of the class of its kind.
+  // For the library: makes the public object of an internal kernel, of the class for its kind.
   static Ref<VLKernel> kernelWithInternalRepresentation(Ref<const VL::Kernel>);
   VL::Kernel* _internalRepresentation() const { return kernel_; }
   static Ref<VLKernel> colorMatrixBiasKernel();
@@ -117,13 +118,13 @@ class VLKernel : public BWObject {
   static Ref<VLKernel> withFunction(const BWClass&, std::string_view name, const Ref<BWObject>& library, bool cached,
                                     const Ref<BWDictionary>& options, Ref<BWError>*);
   bool readsImages() const;
-  // In functions of the GPU language, images look like four numbers. The first application to images decides which they
-  // are.
+  // In functions of the GPU language, images and vectors of four numbers have the same type. The first application to
+  // images decides which parameters are images.
   void takeImages(const Arguments&) const;
 
  private:
   VL::Kernel* core() const { return kernel_; }
-  mutable std::vector<Ref<VL::Kernel>> versions_;  // older ones may still be in use
+  mutable std::vector<Ref<VL::Kernel>> versions_;  // includes replaced kernels, which other threads may still use
   mutable std::atomic<VL::Kernel*> kernel_ = nullptr;
 };
 

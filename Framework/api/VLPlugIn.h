@@ -10,7 +10,7 @@ class VLPlugIn {
   // Loads the plug-ins in the folders "Graphics/Filtlets" of the user's and the machine's data, and in "Filtlets"
   // beside the library's modules.
   static void loadAllPlugIns();
-  static void loadNonExecutablePlugIns();  // kernel files only
+  static void loadNonExecutablePlugIns();  // loads only filters that are kernel files
   static void loadPlugInAllowExecutableCode(const Ref<BWURL>&, bool allowExecutableCode);
   static void loadPlugInAllowNonExecutable(const Ref<BWURL>&, bool allowNonExecutable);
   static void loadNonExecutablePlugIn(const Ref<BWURL>& url) { loadPlugInAllowExecutableCode(url, false); }
@@ -26,12 +26,12 @@ class VLPlugInRegistration : public BWObject {
 // A plug-in's description: the name of its resource, and its keys.
 inline constexpr const char* kDescriptionPlist = "Description";
 inline constexpr const char* kVLPlugInFilterList = "VLPlugInFilterList";  // the filters' descriptions, by name
-inline constexpr const char* kVLPlugInVersion = "VLPlugInVersion";        // for hosts
-// Keys of a filter's description.
-inline constexpr const char* kVLFilterClass = "VLFilterClass";  // its name, and that of its class if it has one
-inline constexpr const char* kVLKernelFile = "VLKernelFile";    // without the extension
+inline constexpr const char* kVLPlugInVersion = "VLPlugInVersion";        // for hosts; the library ignores it
+// Keys of a filter's description. kVLFilterClass is the filter's name, and that of its class if it has one.
+inline constexpr const char* kVLFilterClass = "VLFilterClass";
+inline constexpr const char* kVLKernelFile = "VLKernelFile";  // the name of the kernel file, without its extension
 inline constexpr const char* kVLKernelFileExtension = "vlkernel";
 inline constexpr const char* kVLFilterAttributes = "VLFilterAttributes";
-inline constexpr const char* kVLInputs = "VLInputs";    // among the attributes: those of each argument of the kernel
-inline constexpr const char* kVLOutputs = "VLOutputs";  // for hosts
-inline constexpr const char* kVLHasCustomInterface = "VLHasCustomInterface";  // for hosts
+inline constexpr const char* kVLInputs = "VLInputs";    // an attribute: a list that describes the kernel's arguments
+inline constexpr const char* kVLOutputs = "VLOutputs";  // for hosts; the library ignores it
+inline constexpr const char* kVLHasCustomInterface = "VLHasCustomInterface";  // for hosts; the library ignores it

@@ -11,7 +11,7 @@ class RenderDestination;
 // it. A destination can be used many times; changed settings apply from the next render on.
 class VLRenderDestination : public BWObject {
   BW_CLASS(VLRenderDestination)
-  VLRenderDestination();  // makes the object behind an empty Ref
+  VLRenderDestination();  // internal, for calls through an empty Ref
 
   // Each returns nil, with a message in the log, for sizes and formats that aren't supported.
   static Ref<VLRenderDestination> withBitmapData(void*, size_t width, size_t height, size_t bytesPerRow, VLFormat);
@@ -21,15 +21,15 @@ class VLRenderDestination : public BWObject {
   // command buffer, renders are encoded into it, and their tasks end only after you have committed it; they fail if you
   // release it instead.
   static Ref<VLRenderDestination> withQRNTexture(const Ref<QRNTexture>&, const Ref<QRNCommandBuffer>& = nullptr);
-  // The same, but flipped, and each render asks the provider for the texture when it is about to write the pixels. If
-  // the texture has another size, as when a window has just shrunk, it gets the part of the image that fits, from its
-  // first pixel on.
+  // Like withQRNTexture(), but flipped by default, and each render asks `provider` for the texture when it is about to
+  // write the pixels. If the texture has another size, as when a window has just shrunk, it gets the part of the image
+  // that fits, from its first pixel on.
   static Ref<VLRenderDestination> withWidth(size_t width, size_t height, uint32_t textureFormat,
                                             const Ref<QRNCommandBuffer>&, std::function<Ref<QRNTexture>()> provider);
   // An OpenGL texture that has its storage, for contexts that share its objects. format() is kVLFormatNil.
   static Ref<VLRenderDestination> withGLTexture(uint32_t name, uint32_t target, size_t width, size_t height);
-  // Not supported yet, and logged: renders refuse the destination that they return. The pixel format is the four
-  // characters of a surface's.
+  // Not supported yet: log an error, and return destinations that renders refuse. The pixel format is a surface's code
+  // of four characters.
   static Ref<VLRenderDestination> withPixelBufferProvider(size_t width, size_t height, uint32_t pixelFormat,
                                                           const Ref<LXColorSpace>&,
                                                           const std::function<Ref<DQPixelBuffer>()>& provider);
@@ -40,7 +40,7 @@ class VLRenderDestination : public BWObject {
   size_t width() const { return width_; }
   size_t height() const { return height_; }
   VLFormat format() const { return format_; }
-  Ref<Plexa> surface() const;  // nil for memory and textures
+  Ref<Plexa> surface() const;  // nil for destinations in memory and textures
 
   // Nil if values are stored as they are in the working space. The default is that of the surface, or the usual one for
   // the format.
@@ -53,21 +53,22 @@ class VLRenderDestination : public BWObject {
   void setFlipped(bool on) { set(flipped_, on); }
   bool isClamped() const { return clamped_; }  // whether colours are clamped to 0 … alpha
   void setClamped(bool on) { set(clamped_, on); }
-  bool isDithered() const { return dithered_; }  // hides banding in formats with few bits
+  bool isDithered() const { return dithered_; }  // dithering hides banding in formats with few bits
   void setDithered(bool on) { set(dithered_, on); }
-  uint32_t ditherDepth() const;  // bits of a component
+  uint32_t ditherDepth() const;  // the number of bits per component
   // Whether a blend first copies the destination's old pixels to an intermediate. Default: false.
   bool isCompressed() const { return compressed_; }
   void setCompressed(bool on) { set(compressed_, on); }
   // Blends the image, as the foreground, with the old pixels of the destination. Nil replaces them.
   const Ref<VLBlendKernel>& blendKernel() const { return blendKernel_; }
   void setBlendKernel(const Ref<VLBlendKernel>&);
-  bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }  // or else in the working space
+  // Whether blending uses the destination's colour space; otherwise the working space.
+  bool blendsInDestinationColorSpace() const { return blendsInOwnSpace_; }
   void setBlendsInDestinationColorSpace(bool on) { set(blendsInOwnSpace_, on); }
   std::string label() const;  // shown in logs
   void setLabel(std::string_view);
 
-  Ref<VLImage> imageRepresentation() const;  // the pixels that are stored now
+  Ref<VLImage> imageRepresentation() const;  // an image of the pixels that are stored now
   std::string description() const override;
   std::string debugDescription() const;
 
@@ -97,7 +98,7 @@ class VLRenderDestination : public BWObject {
   Ref<BWObject> surface_;
   const size_t width_ = 0, height_ = 0;
   const VL::PixelFormat format_{};
-  size_t bytesPerRow_ = 0;  // of memory
+  size_t bytesPerRow_ = 0;  // only for destinations in memory
   int32_t yccMatrix_ = 0;
   AlphaMode alphaMode_ = NoAlpha;
   bool flipped_ = false, dithered_ = false, clamped_ = false, compressed_ = false, blendsInOwnSpace_ = false;

@@ -6,7 +6,7 @@ class VLFilterShape;
 // An image with the way in which a kernel samples it. Kernels accept it wherever they accept an image.
 class VLSampler : public BWObject {
   BW_CLASS(VLSampler)
-  VLSampler();  // makes the object behind an empty Ref
+  VLSampler();  // internal, for calls through an empty Ref
   // Nil if the image is nil. Unsupported options are logged and ignored.
   static Ref<VLSampler> samplerWithImage(const Ref<VLImage>&, const Ref<BWDictionary>& options = nullptr);
 
@@ -28,7 +28,7 @@ class VLSampler : public BWObject {
   Ref<VLImage> image_;
 };
 
-// Options.
+// Options of samplers.
 inline constexpr const char* kVLSamplerBlur = "blur";               // a standard deviation
 inline constexpr const char* kVLSamplerBlurFormat = "blur_format";  // not supported
 inline constexpr const char* kVLSamplerWrapMode = "wrap_mode";

@@ -2,7 +2,7 @@
 // 1/3000 of the 1960 (u, v) scale; positive tints lie above the Planckian locus.
 #pragma once
 
-// Convert to and from a chromaticity.
+// Convert a temperature and a tint to a chromaticity, and back.
 void VL_TempTint_to_xy(double* x, double* y, double temperature, double tint);
 void VL_xy_to_TempTint(double* temperature, double* tint, double x, double y);
 // Converts a neutral colour in linear generic RGB; both results are NaN for black.

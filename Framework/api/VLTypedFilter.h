@@ -13,8 +13,8 @@ struct VLTypedFilter : Ref<VLFilter>, Properties<VLTypedFilter<Properties...>>..
   explicit VLTypedFilter(Ref<VLFilter> filter) : Ref<VLFilter>(std::move(filter)) {}
 };
 
-// The first returns the identity if the object is no transform. The second returns the class of object in which this
-// kind of host keeps transforms.
+// VLTransformFromObject returns the identity if the object is no transform. VLObjectFromTransform returns the class of
+// object in which this kind of host keeps transforms.
 LXAffineTransform VLTransformFromObject(const Ref<BWObject>&);
 Ref<BWObject> VLObjectFromTransform(const LXAffineTransform&);
 
@@ -40,7 +40,8 @@ T VLValueOfInput(const Ref<BWObject>& object) {
     return as<typename T::element>(object);
 }
 
-// The base class of a property, which gives it a `key` and names its functions.
+// The base class of the properties in VLFilterProperties.h. Each property adds the key of its input, and a getter and a
+// setter.
 template <template <class> class Property, class Filter, class T>
 struct VLTypedInput {
   using ValueType = T;

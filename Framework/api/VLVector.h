@@ -10,7 +10,7 @@
 class VLVector : public BWObject {
   BW_CLASS(VLVector)
   VLVector() = default;
-  static Ref<VLVector> vectorWithValues(const double* values, size_t count);  // nil for more than 1024
+  static Ref<VLVector> vectorWithValues(const double* values, size_t count);  // nil for more than 1024 values
   static Ref<VLVector> vectorWithValues(std::initializer_list<double> values);
   static Ref<VLVector> vectorWithX(double x) { return vectorWithValues({x}); }
   static Ref<VLVector> vectorWithX(double x, double y) { return vectorWithValues({x, y}); }
@@ -37,10 +37,10 @@ class VLVector : public BWObject {
   std::string stringRepresentation() const { return description(); }
 
   std::string description() const override;
-  bool isEqual(const BWObject& other) const override;  // bit for bit: 0 and -0 differ
+  bool isEqual(const BWObject& other) const override;  // compares bit for bit: 0 and -0 differ
   uint64_t hash() const override;
   Ref<BWObject> copy() const override;
-  void encodeWithCoder(BWCoder&) const override;  // as floats
+  void encodeWithCoder(BWCoder&) const override;  // stores the numbers as floats
   bool initWithCoder(BWCoder&) override;
 
  private:
@@ -48,7 +48,7 @@ class VLVector : public BWObject {
   bool setValues(const double* values, size_t count);
   size_t count_ = 0;
   double few_[kInline]{};
-  std::unique_ptr<double[]> more_;  // all values, if there are more than fit inline
+  std::unique_ptr<double[]> more_;  // holds all values if there are too many for few_
 };
 
 // Implicit conversions where any object is expected: {{"inputRectangle", LXRect{0, 0, 5, 5}}}. A transform becomes a

@@ -6,18 +6,18 @@
 class VLWarpKernel : public VLKernel {
   BW_CLASS(VLWarpKernel)
   VLWarpKernel() = default;
-  // Nil if the first kernel, or its function in the library, is of another kind.
+  // Nil if the first kernel of the text, or the function of that name in `functions`, isn't a warp kernel.
   static Ref<VLWarpKernel> kernelWithString(std::string_view text, const Ref<BWData>& functions = nullptr);
   static Ref<VLWarpKernel> cachedKernelWithString(std::string_view text);
   VL_KERNELS_FROM_LIBRARIES(VLWarpKernel)
 
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Ref<VLImage>& inputImage,
                                const Arguments&) const;
-  // Not supported, as it lacks the image.
+  // Not supported: the arguments lack the image to warp.
   Ref<VLImage> applyWithExtent(const LXRect& extent, const ROICallback&, const Arguments&,
                                const Ref<BWDictionary>& options = nullptr) const override;
 
-  // Fixed, because a warp changes no colours.
+  // Can't be changed: a warp moves pixels, and doesn't change their colours.
   bool perservesAlpha() const override { return false; }
   void setPerservesAlpha(bool) override {}
   bool preservesRange() const override { return true; }

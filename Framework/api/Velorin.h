@@ -2,7 +2,7 @@
 #pragma once
 #ifndef __cpp_concepts
 #error "Velorin needs C++20: compile with -std=c++20."
-#else  // avoids thousands of other errors, which would hide that one
+#else  // skips the headers, whose thousands of errors would hide the one above
 
 #include "Basework/Basework.h"
 #include "Codexa/AuxiliaryData.h"

@@ -6,7 +6,7 @@
 #include "Quarn/Quarn.h"
 #include "filters/processor-pixels.h"
 
-// There is one device.
+// Pipelines are cached by the function's name alone, since there is only one device.
 Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name) {
   struct Entry {
     std::once_flag made;
@@ -16,7 +16,7 @@ Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name) {
   static auto& entries = *new std::map<std::string, Entry>;
   std::unique_lock guard(lock);
   Entry& entry = entries[name];
-  guard.unlock();  // others need not wait for this function's compiler
+  guard.unlock();  // other functions needn't wait until this one is compiled
   std::call_once(entry.made, [&] {
     entry.pipeline = QRNCreateSystemDefaultDevice()->newComputePipelineStateWithFunction(
         VLImageProcessorKernel::_functions()->newFunctionWithName(name));
@@ -49,7 +49,7 @@ void BankProcessor::Call::readOnly(QKBKernel& kernel, const LXRect& rect) const 
 }
 
 void BankProcessor::Call::follow(QKBUnaryImageKernel& kernel, const VLImageProcessorInput::Step& first) const {
-  constexpr double kFar = 1 << 24;  // infinite results extend further than anything reads
+  constexpr double kFar = 1 << 24;  // limits infinite results: nothing reads farther
   const LXRect part = LXRectIntersection(first.result.window, LXRectInset(output.region(), -kFar, -kFar));
   kernel.setFirst(first.kernel, placeInInput(part), static_cast<uint32_t>(part.width),
                   static_cast<uint32_t>(part.height));

@@ -13,7 +13,7 @@ class QRNComputePipelineState;
 // such function, or no device.
 Ref<QRNComputePipelineState> pipelineOfFunction(const std::string& name);
 
-// Plain values as arguments of a processor.
+// Convert plain values to arguments of a processor.
 template <class T>
 Ref<BWData> dataOf(const T& value) {
   return BWData::withBytes(&value, sizeof value);
@@ -33,19 +33,19 @@ class BankProcessor : public VLImageProcessorKernel {
   bool _readsSources() const final { return true; }
 
  protected:
-  // The arguments of a call.
+  // What a processor gets for one call.
   struct Call {
     const Ref<BWDictionary>& arguments;
     const Ref<QRNCommandBuffer> commands;
     const Ref<QRNDevice> device;
     VLImageProcessorInput& input;
     VLImageProcessorOutput& output;
-    const Inputs& inputs;  // also those after the first, if there are any
+    const Inputs& inputs;  // all inputs; `input` is the first one
 
     // The position of a rectangle's first pixel in the input's texture.
     QKBOffset placeInInput(const LXRect&) const;
-    void readOnly(QKBKernel&, const LXRect&) const;  // the kernel then reads that rectangle of the input
-    // The kernel then reads the result of `first`.
+    void readOnly(QKBKernel&, const LXRect&) const;  // makes the kernel read only that rectangle of the input
+    // Makes the kernel read the result of `first`.
     void follow(QKBUnaryImageKernel&, const VLImageProcessorInput::Step& first) const;
     bool encode(const Ref<QKBUnaryImageKernel>&) const;
   };

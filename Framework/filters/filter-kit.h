@@ -29,7 +29,8 @@ Ref<VLImage> kernelImage(const VL::WarpKernel&, const LXRect& extent, const Regi
 // Regions of interest. These callbacks outlive the filter, so they hold values, never the filter or its inputs.
 Region grownBy(double dx, double dy);
 inline Region grownBy(double d) { return grownBy(d, d); }
-Region scaledBy(double sx, double sy);  // about the origin, in whole pixels: (2, 2) for a kernel that halves its image
+// Scales about the origin, in whole pixels: (2, 2) for a kernel that halves its image.
+Region scaledBy(double sx, double sy);
 inline Region scaledBy(double s) { return scaledBy(s, s); }
 
 // The longest side of an image that fits into any texture, with the margin that is read around it.
@@ -49,7 +50,7 @@ Ref<VLImage> atOrigin(const Ref<VLImage>&);
 Ref<VLImage> heldByTexture(const Ref<VLImage>&);
 // Scales and moves the image, whose area must be finite, to fill the rectangle. Its edges stay as opaque as they are.
 Ref<VLImage> fitted(const Ref<VLImage>&, const LXRect&);
-// The same, but reductions average all pixels, and the edge pixels are repeated infinitely.
+// Like fitted(), but reductions average all pixels, and the edge pixels are repeated infinitely.
 Ref<VLImage> laidOver(const Ref<VLImage>&, const LXRect&);
 
 // Applies a colour kernel to unpremultiplied colours, over the whole image, which is its first argument.
@@ -62,9 +63,9 @@ Ref<VLImage> inColorSpace(const Ref<VLImage>&, const Ref<LXColorSpace>&,
 // A lookup table for kernels: rows of pixels, without colour matching, clamped. Caches share tables with equal data.
 Ref<VLImage> tableImage(const char* name, const Ref<BWData>&, size_t width, size_t height, VLFormat,
                         bool opaque = true);
-// The same for one row of entries, which may be longer than textures are wide. After kTableRowSteps steps it continues
-// in the next row, which begins with the last entry of the one before. So kernels can interpolate between any two
-// entries.
+// Like tableImage(), but for one row of entries, which may be longer than textures are wide. After kTableRowSteps steps
+// it continues in the next row, which begins with the last entry of the row before. So kernels can interpolate between
+// any two entries.
 inline constexpr size_t kTableRowSteps = 16000;
 Ref<VLImage> tableInRows(const char* name, const Ref<BWData>&, VLFormat, bool opaque = true);
 
@@ -92,6 +93,6 @@ Ref<VLVector> turnedAxes(double angle, double length = 1);
 // Read a colour input, which may also hold a vector: its alpha, and the colour itself, transparent if there is none.
 double alphaOf(const Ref<BWObject>& color);
 inline Any orClear(const Ref<BWObject>& color) { return color ? color : VLColor::clearColor(); }
-Ref<VLColor> colorOf(const Ref<BWObject>& color);  // as kernels take it; nil when there is none
+Ref<VLColor> colorOf(const Ref<BWObject>& color);  // the colour in the form that kernels take; nil for nil
 // Returns red, green, blue and alpha in sRGB, whatever the colour's space, for filters that use them as plain numbers.
 std::array<double, 4> numbersOf(const Ref<BWObject>& color);

@@ -37,7 +37,7 @@ class PixelsInMemory {
  private:
   PixelsInMemory(const VLImageProcessorInOut&, const void* base, const LXRect&);
   uint8_t* bottom_ = nullptr;
-  ptrdiff_t step_ = 0;  // to the row above
+  ptrdiff_t step_ = 0;  // the distance to the row above, in bytes
   size_t width_ = 0, height_ = 0;
   VLFormat format_;
 };

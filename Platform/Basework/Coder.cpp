@@ -142,7 +142,7 @@ bool BWCoder::restoreShared(const BWDictionary& place, const BWClassSet& allowed
   return true;
 }
 
-// False if any part is forbidden or can't be read.
+// Creates the object that `stored` describes, with all its parts. False if a part is forbidden or can't be read.
 bool BWCoder::restore(const Ref<BWObject>& stored, const BWClassSet& allowed, Ref<BWObject>& value) {
   auto fields = as<BWDictionary>(stored);
   if (fields && (*fields)[kClass]) {

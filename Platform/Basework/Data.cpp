@@ -28,10 +28,9 @@ Ref<BWData> BWData::withBytesNoCopy(const void* bytes, size_t length, std::funct
   return d;
 }
 
-// Page faults of new memory cost more than filling it, so large blocks use huge pages. `huge` is how many of the
-// first bytes do, or 0. Blocks of a few megabytes are kept by malloc for reuse. Larger ones come from calloc as
-// new, zeroed pages.
 static constexpr size_t kHugePage = 2 << 20;
+// Allocates zeroed memory. The first `huge` bytes use huge pages, because page faults of new memory cost more than
+// filling it. malloc keeps blocks of a few megabytes for reuse. Larger ones come from calloc as new, zeroed pages.
 static uint8_t* zeros(size_t length, size_t huge) {
   constexpr size_t kMostKept = 32 << 20;
   const bool isKept = huge && length <= kMostKept;
@@ -57,7 +56,7 @@ static Ref<BWData> ofZeros(size_t length, size_t huge, uint8_t** bytes) {
   return *bytes ? BWData::withBytesNoCopy(*bytes, length, [p = *bytes] { std::free(p); }) : nullptr;
 }
 
-// Rounds up by at most half a huge page, which is worthwhile for pixels.
+// The memory, though not the length, is rounded up by at most half a huge page, which is worthwhile for pixels.
 Ref<BWData> BWData::withLength(size_t length, uint8_t** bytes) {
   return ofZeros(length, (length + kHugePage / 2) / kHugePage * kHugePage, bytes);
 }
@@ -84,7 +83,7 @@ static Ref<BWData> mapped(int file, size_t length) {
   return BWData::withBytesNoCopy(p, length, [=] { munmap(p, length); });
 }
 
-// There may be hundreds of files in memory, so these blocks aren't rounded up.
+// Allocates memory for a file's bytes. It isn't rounded up to huge pages, because there may be hundreds of files.
 static Ref<BWData> roomToFill(size_t length, uint8_t** bytes) {
   if (work::mayTakeMemory(length)) return ofZeros(length, length / kHugePage * kHugePage, bytes);
   errno = ENOMEM;

@@ -16,7 +16,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// These return 0 or an errno value.
+// Returns 0 or an errno value, like all functions here that write to files.
 int resultOf(int call) { return call < 0 ? errno : 0; }
 
 // Opens a file to write, but never as descriptor 0 to 2. The application may have closed those, and messages
@@ -69,7 +69,7 @@ int overwrite(const fs::path& path, const struct stat& old, std::string_view byt
   return failure ? failure : closing;
 }
 
-constexpr int kMostLinks = 40;  // as many as the system follows
+constexpr int kMostLinks = 40;  // Linux follows at most 40 links in a path, too
 
 // The target of a chain of symbolic links, whether it exists or not.
 fs::path behindLinks(fs::path path) {

@@ -13,7 +13,7 @@ class BWError : public BWObject {
   // If `slot` is null, the error is logged instead. Use fill() if you have already logged it.
   static void set(Ref<BWError>* slot, std::string_view domain, int64_t code, Ref<BWDictionary> userInfo = nullptr);
   static void set(Ref<BWError>* slot, std::string_view domain, int64_t code, std::string_view description);
-  // For a failed system call, with its errno.
+  // Sets an error for a failed system call, from its errno.
   static void setFromErrno(Ref<BWError>* slot, int number, std::string_view what);
 
   const std::string& domain() const { return domain_; }

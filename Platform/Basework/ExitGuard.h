@@ -5,9 +5,9 @@
 #include <cstdlib>
 #include <thread>
 
-// Put this around each use of another library that destroys static objects at exit, so that exit() waits for the uses
-// under way, for ten seconds at most. Afterwards it is false: don't call the library, and leave alone what it gave you.
-// exit() doesn't wait for the first use. `Library` is any type that stands for it.
+// Construct one for each use of a library that destroys its static objects at exit. exit() then waits for the uses
+// under way, except for the first one, and for ten seconds at most. If the guard is false, the process is exiting:
+// don't call the library, and don't release its objects. `Library` is any type that stands for the library.
 template <class Library>
 class BWExitGuard {
  public:

@@ -69,5 +69,5 @@ std::string bwFormat(std::string_view format, const A&... a) {
 std::string bwTextFromDouble(double value);
 // The number at the start of the text, after any spaces; 0 if there is none.
 double bwDoubleFromText(std::string_view text);
-// Does the same and removes the number from `text`. False if there is none.
+// Reads a number at the start of `text`, after any spaces, and removes it from there. False if there is none.
 bool bwTakeDouble(std::string_view& text, double& value);

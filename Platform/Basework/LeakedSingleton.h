@@ -30,7 +30,8 @@ class BWLeakedSingleton {
   bool hasFailed_ = false;
 };
 
-// Returns the reference that `create`, a lambda, returned first: one for each lambda. Nil when it returned nil.
+// Calls `create`, a lambda, until it doesn't return nil, and returns that first object from then on. Each lambda in the
+// source has an object of its own.
 template <class F>
 const auto& bwLeakedSingleton(F create) {
   using Object = decltype(create());

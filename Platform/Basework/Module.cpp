@@ -47,7 +47,7 @@ void* bwLoadModule(const std::string& file, std::string& problem) {
   for (const auto& known : kModules)
     if (digest && known.file == file && known.digest == digest) return module;
   problem = path + " belongs to another build of the library.";
-  return nullptr;  // it stays loaded, since the libraries that it uses may not support unloading
+  return nullptr;  // the module stays loaded, since the libraries that it uses may not support unloading
 }
 
 const void* bwOpenModule(const std::string& file, const char* symbol, std::string& problem) {

@@ -19,7 +19,7 @@ inline std::string bwProductFile(const std::string& name) {
     Dl_info info{};
     link_map* code = nullptr;
     dladdr1(&here, &info, reinterpret_cast<void**>(&code), RTLD_DL_LINKMAP);
-    // The main program has no name in the map, and the path by which it was started may be wrong now.
+    // The link map has no name for the main program, and the path by which it was started may be wrong now.
     std::error_code ignored;
     return fs::canonical(code && *code->l_name ? code->l_name : "/proc/self/exe", ignored).parent_path();
   }());
@@ -39,7 +39,8 @@ __attribute__((visibility("hidden"))) void* bwLoadModule(const std::string& file
 __attribute__((visibility("hidden"))) const void* bwOpenModule(const std::string& file, const char* symbol,
                                                                std::string& problem);
 
-// The same for a table of functions, which is cached in a BWLeakedSingleton. Null, with `problem` set, on failure.
+// Opens a module that exports a table of functions as `symbol`, and caches the table. Null, with `problem` set, on
+// failure.
 template <class Functions>
 const Functions* bwModuleFunctions(const std::string& file, const char* symbol, std::string& problem,
                                    auto&&... report) {

@@ -2,8 +2,8 @@
 #pragma once
 #include <dlfcn.h>
 
-// As long as it exists, OpenMP loops that this thread starts run on this thread alone. The setting is made in whichever
-// OpenMP runtime is loaded, if any.
+// While an object of this class exists, OpenMP loops that this thread starts run on this thread alone. The setting is
+// made in whichever OpenMP runtime is loaded, if any.
 class WithoutOpenMP {
  public:
   WithoutOpenMP() : before_(get() ? get()() : 0) {

@@ -8,7 +8,7 @@
 #include "Lattix/Image.h"
 
 struct LXAuxiliaryPicture {
-  Ref<LXImage> image;  // gray or RGB; 16-bit components use the bits asked for and leave the lowest 0
+  Ref<LXImage> image;  // gray or RGB; if a 16-bit component has fewer significant bits, its lowest ones are 0
   Ref<LXImageMetadata> metadata;
 };
 
@@ -16,12 +16,12 @@ struct LXAuxiliaryPicture {
 // Returns nullopt if the data don't fit the description, or the pixel format is unknown.
 std::optional<LXAuxiliaryPicture> LXAuxiliaryPictureWithInfo(std::string_view type, const Ref<BWDictionary>& info,
                                                              int bits);
-// The reverse: describes an auxiliary image that was read from a file. Nil without an image.
+// Describes an auxiliary image that was read from a file, as AuxiliaryData.h says. Returns nil if there is no image.
 Ref<BWDictionary> LXAuxiliaryInfo(std::string_view type, const Ref<LXImage>&, const Ref<LXImageMetadata>&);
 // Makes the metadata of an auxiliary image that another program wrote: its type, the values that black and white stand
 // for in depth maps, and the other tags.
 Ref<LXImageMetadata> LXAuxiliaryMetadata(std::string_view type, double black, double white,
                                          const Ref<LXImageMetadata>& others);
-std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // the values that black and white stand for
+std::pair<double, double> LXRangeOfAuxiliary(const Ref<LXImageMetadata>&);  // what black and white stand for
 // Empty if the metadata contain no type.
 std::string LXAuxiliaryTypeOf(const Ref<LXImageMetadata>&);

@@ -78,7 +78,8 @@ Ref<LXImage> LXImageWithPixels(size_t width, size_t height, const LXPixelKind& k
   const char* alpha = kind.alpha == LXAlpha::Straight        ? kLXImageProviderAlphaIsNotPremultiplied
                       : kind.alpha == LXAlpha::Premultiplied ? kLXImageProviderAlphaIsPremultiplied
                                                              : kLXImageProviderAlphaIsOne;
-  const bool said = !kind.gray || kind.alpha != LXAlpha::None;  // gray without alpha has no second component
+  // Gray pixels without alpha have a single component, so the provider needs no key for alpha.
+  const bool said = !kind.gray || kind.alpha != LXAlpha::None;
   const LXSize size{static_cast<double>(width), static_cast<double>(height)};
   return LXImageCreateWithImageProvider(LXImageProviderCreate(size, types[static_cast<int>(kind.sample)],
                                                               spaceFor(kind, tagged), std::move(callbacks),

@@ -46,7 +46,8 @@ Ref<LXImage> LXImageCreateReduced(const Ref<LXImage>&, LXSize part, size_t width
 // Reduces the upper left `width` × `height` pixels of the image: each new pixel is the average of `step` × `step` old
 // ones. These squares are counted from the lower left corner; at the top and right edges they may be incomplete.
 Ref<LXImage> LXImageCreateSubsampled(const Ref<LXImage>&, double step, double width, double height);
-// Reduces an image by averaging linear light over each square, as a render does. Beyond the image its edge pixels are
-// repeated. Only for opaque images with integer components; the result has 16 bits per component.
+// Whether LXImageCreateWithReducedLight can reduce such an image: an opaque one with integer components.
 bool LXCanReduceLight(const LXPixelKind&, const Ref<LXColorSpace>&);
+// Reduces an image by averaging linear light over each square, as a render does. Beyond the image its edge pixels are
+// repeated. The result has 16 bits per component.
 Ref<LXImage> LXImageCreateWithReducedLight(const Ref<LXImage>&, const LXImageSquares&);

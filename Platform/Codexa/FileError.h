@@ -5,12 +5,12 @@
 inline constexpr const char* kLXImageErrorDomain = "LXImageErrorDomain";
 
 enum LXImageError : int64_t {
-  kLXImageErrorUnknownType = 1,    // no format that is known here
+  kLXImageErrorUnknownType = 1,    // the format isn't recognised
   kLXImageErrorDamaged = 2,        // the data end too early or contradict themselves
-  kLXImageErrorUnsupported = 3,    // a sound file, or a picture, of a kind that is not supported
-  kLXImageErrorMissingModule = 4,  // the code for the format is not installed
+  kLXImageErrorUnsupported = 3,    // the file is valid, but of a kind that can't be read or written
+  kLXImageErrorMissingModule = 4,  // the module for the format isn't installed
   kLXImageErrorNoMemory = 5,
-  kLXImageErrorNoPixels = 6,  // the image to write can't give its pixels
+  kLXImageErrorNoPixels = 6,  // the pixels of the image to write couldn't be computed or read
 };
 
 // Sets the caller's error, or logs it if `slot` is null. Returns nil.

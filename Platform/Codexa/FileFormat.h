@@ -21,7 +21,7 @@ class LXFileReader {
   // Decodes an image. It may be smaller by up to about `factor` if that is faster to decode;
   // the caller reduces it further.
   virtual Ref<LXImage> image(size_t index, size_t factor, Ref<BWError>* error) const = 0;
-  virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the one stored in the file
+  virtual Ref<LXImage> thumbnail(size_t) const { return nullptr; }  // the thumbnail stored in the file
   virtual Ref<BWDictionary> auxiliary(size_t, std::string_view) const { return nullptr; }
   // Only for RAW files: the image as the sensor measured it, and properties that tell how to develop it.
   virtual Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>&) const { return nullptr; }
@@ -37,7 +37,7 @@ struct LXFileFormat {
 
 std::span<const LXFileFormat> LXFileFormats();
 
-Ref<BWData> LXDataWithVector(std::vector<uint8_t>);  // takes the memory over
+Ref<BWData> LXDataWithVector(std::vector<uint8_t>);  // moves the vector into the data, without a copy
 
 bool LXIsPNG(std::span<const uint8_t>);
 std::unique_ptr<LXFileReader> LXOpenPNG(const Ref<BWData>&, Ref<BWError>*);

@@ -33,7 +33,8 @@ static void readXMP(const LXFileInfo& info, LXFileRecord& record) {
   if (info.xmp.empty()) return;
   record.xmp = LXImageMetadataCreateFromXMPData(info.xmp);
   if (!record.xmp) {
-    record.xmp = make<LXImageMetadata>();  // an application can remove it from the properties, and `unreadXMP` with it
+    // Empty XMP stands for the unread one: if an application removes it from the properties, `unreadXMP` isn't written.
+    record.xmp = make<LXImageMetadata>();
     record.unreadXMP.assign(info.xmp.begin(), info.xmp.end());
   } else if (!info.moreXMP.empty()) {
     const auto more = LXImageMetadataCreateFromXMPData(info.moreXMP);

@@ -10,7 +10,7 @@
 struct LXFileInfo {
   size_t width = 0, height = 0;
   size_t depth = 8;  // bits of a component
-  LXPixelKind kind;  // of the decoded pixels
+  LXPixelKind kind;  // the kind of the decoded pixels
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
   LXTriple white = LXWhiteD50;  // white point of L*a*b* pixels
   Ref<LXColorSpace> colorSpace;

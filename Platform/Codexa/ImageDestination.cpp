@@ -38,7 +38,7 @@ Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWE
   return formatOf(d->type())->write(*d, error);
 } catch (const std::bad_alloc&) {
   throw;
-} catch (const std::exception& e) {  // from the code that makes the picture's pixels
+} catch (const std::exception& e) {  // thrown while the image's pixels were computed
   return LXImageFail(error, kLXImageErrorNoPixels, bwFormat("The picture can't give its pixels: %s", e.what()));
 } catch (...) {
   return LXImageFail(error, kLXImageErrorNoPixels, "The picture can't give its pixels.");

@@ -8,8 +8,9 @@
 
 // Settings for the encoder, given among the image's properties.
 inline constexpr const char* kLXImageDestinationLossyCompressionQuality =
-    "kLXImageDestinationLossyCompressionQuality";                                                      // from 0 to 1
-inline constexpr const char* kLXImageDestinationEmbedThumbnail = "kLXImageDestinationEmbedThumbnail";  // JPEG and HEIF
+    "kLXImageDestinationLossyCompressionQuality";  // from 0 to 1
+// Only for JPEG and HEIF files.
+inline constexpr const char* kLXImageDestinationEmbedThumbnail = "kLXImageDestinationEmbedThumbnail";
 inline constexpr const char* kLXImageDestinationUseHardwareAcceleration =
     "kLXImageDestinationUseHardwareAcceleration";  // accepted, but without effect
 

@@ -80,7 +80,7 @@ LXImageRows::LXImageRows(const Ref<LXImage>& image, const LXPixelKind& kind, siz
 const uint8_t* LXImageRows::next() {
   if (!from_ || !to_) return nullptr;
   if (!band_.has(row_)) {
-    band_ = {};  // gives its memory back first
+    band_ = {};  // releases the old band before the next one is allocated
     band_ = {image_, row_, LXBandHeightOf(image_)};
     if (!band_.has(row_)) return nullptr;
   }
@@ -98,7 +98,7 @@ void LXImageRows::convert(const uint8_t* from) {
              multiply = from_->hasAlpha() && !from_->isPremultiplied() && kind_.alpha != LXAlpha::Straight;
   for (float* p = values_.data(); p != values_.data() + 4 * width; p += 4) {
     if (!colored) p[1] = p[2] = p[0];
-    // Without alpha in the file, transparent parts show black behind them.
+    // If the file has no alpha, the image is composited over black.
     const float factor = multiply ? p[3] : divide && p[3] > 0 ? 1 / p[3] : 1;
     for (int c = 0; c < 3; c++) p[c] *= factor;
   }

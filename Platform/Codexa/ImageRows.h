@@ -11,7 +11,7 @@ Ref<LXImage> LXPlainImage(const Ref<LXImage>&);
 
 // The pixel kind that holds the image's values without loss.
 LXPixelKind LXPixelKindOf(const Ref<LXImage>&);
-// Describes an image with such pixels. The colour space must be gray or RGB, like the kind.
+// Describes an image with pixels of this kind. The colour space must be gray or RGB, like the kind.
 LXImageDescription LXImageDescriptionOf(const LXPixelKind&, size_t width, size_t height, const Ref<LXColorSpace>&);
 
 // The image must be plain: see LXPlainImage.

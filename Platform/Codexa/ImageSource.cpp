@@ -66,7 +66,11 @@ Ref<LXImageSource> LXImageSourceCreateWithURL(const Ref<BWURL>& url, const Ref<B
                                               Ref<BWError>* error) {
   if (!url->isFileURL()) return LXImageFail(error, kLXImageErrorUnsupported, "Only files can be read.");
   const auto data = BWData::withContentsOfFile(url->path(), BWData::Reading::Copied, error);
-  return data ? LXImageSourceCreateWithData(data, options, error) : nullptr;
+  if (!data) return nullptr;
+  Ref<BWError> logged;  // with the file's name, as the caller takes no error
+  const auto source = LXImageSourceCreateWithData(data, options, error ? error : &logged);
+  if (logged) LXImageFail(nullptr, LXImageError(logged->code()), url->path() + ": " + logged->localizedDescription());
+  return source;
 }
 
 std::string_view LXImageSourceGetType(const Ref<LXImageSource>& s) { return s->type(); }
@@ -111,7 +115,7 @@ struct Decoded {
     size = {covered(whole.width, image->width()), covered(whole.height, image->height())};
   }
   const Ref<LXImage> image;
-  size_t done = 1;  // the factor by which it is smaller
+  size_t done = 1;  // the factor by which the decoder has reduced the image
   LXSize size{};
 };
 

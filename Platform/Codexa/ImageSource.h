@@ -62,8 +62,8 @@ Ref<LXImage> LXImageSourceCreateImageAtIndex(const Ref<LXImageSource>&, size_t i
 // The bytes of all decoded pixels that are still in use.
 uint64_t LXImageSourceGetBytesInUse();
 // Returns the image reduced so that no side is longer than kLXImageSourceThumbnailMaxPixelSize; JPEG and RAW
-// files are decoded faster for that. Without that option, returns the thumbnail stored in the file, or nil.
-// The orientation isn't applied.
+// files are decoded faster for that. Without that option, returns the thumbnail stored in the file, or nil;
+// black bars that cameras add to it are cropped off. The orientation isn't applied.
 Ref<LXImage> LXImageSourceCreateThumbnailAtIndex(const Ref<LXImageSource>&, size_t index,
                                                  const Ref<BWDictionary>& options = nullptr,
                                                  Ref<BWError>* error = nullptr);

@@ -4,8 +4,8 @@
 
 #include "Lattix/FilmLight.h"
 
-// Some programs always write the curve's maximum, others the reference white with some average. Too low a value clips
-// the highlights, which is worse than a white that is a little too dark.
+// Whether a file's light level is plausible. Some programs always write the curve's maximum, others the reference white
+// with some average. Too low a value clips the highlights, which is worse than a white that is a little too dark.
 static bool isBelievable(const LXLightLevel& level, const Ref<LXColorSpace>& space) {
   const double most = LXColorSpaceIsPQBased(space) ? kLXPQPeak : kLXHLGPeak;
   return level.brightest < most && level.mean <= level.brightest &&

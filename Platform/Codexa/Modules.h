@@ -22,10 +22,10 @@ struct Picture {
   int bits = 8;  // per component in the file
   LXPixelKind kind;
   LXStoredColors colors = LXStoredColors::GrayOrRGB;
-  bool isLinear = false;  // if the file has no profile
-  size_t partBytes = 0;   // of the largest strip or tile, which is unpacked beside the pixels
+  bool isLinear = false;  // whether colours are linear if the file has no profile
+  size_t partBytes = 0;   // size of the largest strip or tile, which is decompressed beside the pixels
 
-  // Whether both decode to the same size and kind of pixels, so that the memory for one suits the other.
+  // Whether `p` decodes to the same size and kind of pixels, so that memory for this image also suits `p`.
   bool hasFormOf(const Picture& p) const {
     return width == p.width && height == p.height && kind == p.kind && colors == p.colors;
   }
@@ -46,8 +46,8 @@ inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};
   return std::ranges::count(kKinds, compression) > 0;
 }
-// The same check for a page of a TIFF file. Without compression, only sparse files are shorter than their pixels: they
-// leave out blank strips or tiles, of large images up to 15 of 16.
+// Whether a TIFF file of this length can contain the image of a page. Without compression, only sparse files are
+// shorter than their pixels: they leave out blank strips or tiles, of large images up to 15 of 16.
 inline bool mayHold(File file, const Picture& p, int compression) {
   constexpr int kNone = 1;
   const double count = static_cast<double>(p.width) * static_cast<double>(p.height), stored = count * p.bits / 8,
@@ -131,7 +131,7 @@ struct HEIFPicture : Picture {
   uint32_t item = 0, master = 0;         // item IDs; a thumbnail or auxiliary image has a master
   uint32_t thumbnail = 0;                // the item of its thumbnail
   bool oneByOne = false;                 // its tiles are decoded in their order, on the caller's thread
-  double black = 0, white = 255;         // what libheif returns for them, on the scale of 8 bits
+  double black = 0, white = 255;         // the values that libheif decodes black and white to, scaled to 8 bits
   SharedBytes exif, xmp;                 // never null
   std::vector<HEIFPicture> auxiliaries;  // other than alpha
   HEIFCrop crop;                         // the image's, or its master's
@@ -146,7 +146,7 @@ struct HEIFInput : Picture {
   const uint16_t* chroma = nullptr;
   size_t lumaRow = 0, chromaRow = 0;  // in samples
   int quality = 0;
-  int thumbnailSide = 0;  // none for 0
+  int thumbnailSide = 0;  // 0 for no thumbnail
   uint16_t lightLevel = 0;
   ColorCode color;
   File profile, exif, xmp;
@@ -155,7 +155,7 @@ struct HEIFInput : Picture {
 // How many pixels a HEIF file of that length may allocate. Only a huge image of a single colour needs more.
 inline size_t mostHEIFPixels(size_t length) { return (32 << 20) + length * 16384; }
 
-inline constexpr size_t kLongestHEIFSide = 32768;  // libheif opens no file of longer pictures
+inline constexpr size_t kLongestHEIFSide = 32768;  // libheif refuses files with longer images
 
 // Allocates the pixels and sets the distance between rows in bytes. Returns null if there is no memory.
 using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& rowBytes)>;
@@ -165,8 +165,8 @@ using MakePixels = std::function<uint8_t*(size_t width, size_t height, size_t& r
 using OpenHEIF = std::shared_ptr<void>;
 
 struct HEIFModule {
-  // Lists the images that stand for themselves, the primary item first. `besideMain`, unless 0, is an item to list
-  // among the primary item's auxiliaries although the file doesn't reference it as one.
+  // Lists the images of a file, the primary item first, without thumbnails and auxiliary images. `besideMain`, unless
+  // 0, is an item to list among the primary item's auxiliaries although the file doesn't reference it as one.
   bool (*describe)(File, uint32_t besideMain, std::vector<HEIFPicture>&);
   // The pixels are of the picture's `kind`, but their number may differ if the file describes itself wrongly.
   bool (*decode)(File, const HEIFPicture&, const MakePixels&, OpenHEIF&);

@@ -4,4 +4,4 @@
 #include <span>
 #include <string_view>
 
-std::string_view LXNameOfOtherFormat(std::span<const uint8_t> file);  // empty for what is none of them
+std::string_view LXNameOfOtherFormat(std::span<const uint8_t> file);  // empty if the file has none of these formats

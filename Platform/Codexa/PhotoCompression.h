@@ -7,11 +7,11 @@
 #include "Dequel/PixelBuffer.h"
 
 #define ZR_KEY(name) inline constexpr const char* kZRPhoto##name = "kZRPhoto" #name;
-ZR_KEY(CompressionContainerOption_Format)          // 0, HEIF, is the only one
-ZR_KEY(CompressionContainerOption_ImageCountHint)  // one picture goes into a container
-ZR_KEY(CompressionContainerOption_BackingType)     // 1, memory, is the only one
+ZR_KEY(CompressionContainerOption_Format)          // must be 0: HEIF
+ZR_KEY(CompressionContainerOption_ImageCountHint)  // ignored: a container holds one image
+ZR_KEY(CompressionContainerOption_BackingType)     // must be 1: memory
 ZR_KEY(CompressionOption_ImageOrientation)
-ZR_KEY(CompressionOption_QualityControllerType)  // 3, a value for the quality, is the only one
+ZR_KEY(CompressionOption_QualityControllerType)  // ignored: the quality is always a number
 ZR_KEY(CompressionOption_QualityControllerParameters)
 ZR_KEY(QualityControllerParameter_QualityValue)  // from 0 to 1
 #undef ZR_KEY

@@ -57,11 +57,12 @@ class LatestPixels {
   }
 
  private:
-  static constexpr uint64_t kMostBytes = 256 << 20;  // for entries that don't stay; the newest one may be larger
+  // The limit for entries whose `stays` is false. The newest one may be larger.
+  static constexpr uint64_t kMostBytes = 256 << 20;
   struct Entry {
     const void* picture;
     Ref<LXImage> pixels;
-    bool stays;  // until the last scope ends, or memory runs short
+    bool stays;  // keep the pixels until the last LXBandByBandScope ends, or memory runs short
   };
   static uint64_t bytesOf(const Ref<LXImage>& image) { return image->bytesPerRow() * image->height(); }
   void letPass() {
@@ -82,9 +83,9 @@ class LatestPixels {
 
   std::mutex lock_;
   std::list<Entry> all_;                // the newest last
-  uint64_t passing_ = 0, staying_ = 0;  // bytes
+  uint64_t passing_ = 0, staying_ = 0;  // bytes of the entries whose `stays` is false, and true
   size_t scopes_ = 0;
-  std::set<const void*> decoded_;  // pictures decoded since the first open scope began
+  std::set<const void*> decoded_;  // images decoded since the first LXBandByBandScope that is still open
 };
 LatestPixels& latest() {
   static auto& pixels = *new LatestPixels;
@@ -134,9 +135,10 @@ class Picture : public std::enable_shared_from_this<Picture> {
   }
 
  private:
-  // Lower limit for a reduced image's sides, upper limit for the squares' side.
+  // The image is only reduced here to at least kSmallest pixels on each side, by averaging squares whose side is at
+  // most kLargestSquare.
   static constexpr size_t kSmallest = 16, kLargestSquare = 32;
-  // Obtained here, because the destructor mustn't allocate.
+  // Obtained by the constructor, because the first call of latest() allocates, which the destructor must not.
   LatestPixels& latest_ = latest();
   const LXPictureForm form_;
   const std::function<Ref<LXImage>()> decode_;

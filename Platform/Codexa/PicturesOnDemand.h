@@ -15,7 +15,7 @@ struct LXPictureForm {
 
 // `decode` must return an image of the given form, or nil if it fails. It is called on any thread.
 Ref<LXImage> LXPictureOnDemand(const LXPictureForm&, std::function<Ref<LXImage>()> decode);
-// The same for an image that was decoded already. `again` decodes it once more when its pixels have left the cache.
+// Returns an image whose pixels were decoded already. `again` decodes it once more when its pixels have left the cache.
 Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again);
 
 // Use this around work that reads the same images band by band, on any threads. An image that has to be decoded a

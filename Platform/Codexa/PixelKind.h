@@ -15,7 +15,8 @@ struct LXPixelKind {
   size_t components() const { return !gray ? 4 : alpha == LXAlpha::None ? 1 : 2; }
   size_t sampleBytes() const { return sample == LXSample::Integer8 ? 1 : sample == LXSample::Float32 ? 4 : 2; }
   size_t bytes() const { return components() * sampleBytes(); }
-  size_t packedBytes() const { return ((gray ? 1 : 3) + (alpha != LXAlpha::None)) * sampleBytes(); }  // as in a file
+  // The bytes that a pixel takes in a file, where no component is unused.
+  size_t packedBytes() const { return ((gray ? 1 : 3) + (alpha != LXAlpha::None)) * sampleBytes(); }
   bool isFloat() const { return sample >= LXSample::Float16; }
   bool operator==(const LXPixelKind&) const = default;
 };

@@ -19,8 +19,8 @@ LX_RAW_KEY(kLXImageSourceShouldUseRawDataForFullSize);
 // A dictionary of the following: among the options what the caller wants, among the properties the decoder's defaults.
 LX_RAW_KEY(kLXImageSourceRawReconstructionOptions);
 LX_RAW_KEY(kLXImageSourceSharpenEnabled);
-LX_RAW_KEY(kLXImageSourceNoiseTransitionEnabled);  // more is taken for noise at higher sensitivities
-LX_RAW_KEY(kLXImageSourceNoiseReductionAmount);    // adds to the next two
+LX_RAW_KEY(kLXImageSourceNoiseTransitionEnabled);  // a boolean: the filter gets stronger with the noise
+LX_RAW_KEY(kLXImageSourceNoiseReductionAmount);    // added to the luminance and the colour amount
 LX_RAW_KEY(kLXImageSourceLuminanceNoiseReductionAmount);
 LX_RAW_KEY(kLXImageSourceColorNoiseReductionAmount);
 LX_RAW_KEY(kLXImageSourceNoiseReductionSharpnessAmount);
@@ -29,11 +29,11 @@ LX_RAW_KEY(kLXImageSourceNoiseReductionDetailAmount);
 LX_RAW_KEY(kLXImageSourceChromaBlurMoireAmount);
 LX_RAW_KEY(kLXImageSourceDisableVendorLensDistortionCorrection);
 LX_RAW_KEY(kLXImageSourceUseEDRMode);
-// These are only among the decoder's defaults.
+// The following keys are only among the decoder's defaults, not among the options.
 LX_RAW_KEY(kLXImageSourceReturnDemosaiced);
-LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // texts
-LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // numbers
-LX_RAW_KEY(kLXImageSourceVendorLensCorrectionFeatures);     // LXLensCorrectionFeatures
+LX_RAW_KEY(kLXImageSourceSupportedRavelinLevels);           // an array of strings
+LX_RAW_KEY(kLXImageSourceRawReconstructionMethodVersions);  // an array of numbers
+LX_RAW_KEY(kLXImageSourceVendorLensCorrectionFeatures);     // a sum of LXLensCorrectionFeatures
 #undef LX_RAW_KEY
 
 enum LXLensCorrectionFeatures { kLXLensCorrectionIsKnown = 1, kLXLensCorrectionIsExpected = 4 };

@@ -37,7 +37,7 @@ Ref<BWData> LXDataByJoining(const std::vector<std::span<const uint8_t>>& pieces,
   uint8_t* bytes;
   const auto data = BWData::withLength(places.back(), &bytes);
   if (!data) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the file.");
-  // The first write to new memory pages is slow, so several cores copy, each its own pieces.
+  // The first write to new memory pages is slow, so several cores copy, if each has at least this many bytes.
   constexpr size_t kLeastStretch = 2 << 20;
   const size_t threads = std::min<size_t>(work::processorCount(), 1 + places.back() / kLeastStretch);
   work::forEach(threads, threads, [&](size_t t) {

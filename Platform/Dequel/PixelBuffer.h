@@ -1,5 +1,5 @@
 // Video pixel buffers: surfaces with attachments, which describe the colours of a video frame. Pixels, planes and locks
-// are those of the surface. It also stores the attachments, so they are still there when it is used without its buffer.
+// are those of the surface. The surface also stores the attachments, so they remain when it is used without its buffer.
 #pragma once
 #include "Plexa/Plexa.h"
 
@@ -43,8 +43,8 @@ inline constexpr const char* kDQImageBufferColorPrimaries_ITU_R_2020 = "ITU_R_20
 inline constexpr const char* kDQImageBufferColorPrimaries_DCI_P3 = "DCI_P3";
 inline constexpr const char* kDQImageBufferColorPrimaries_P3_D65 = "P3_D65";
 inline constexpr const char* kDQImageBufferColorPrimaries_P22 = "P22";
-// For HDR videos, with their primaries. An ordinary video gets only the matrix, even if its file also names bt709 here:
-// players show such videos with another curve.
+// Only set for HDR videos, together with their primaries. Other videos only get the matrix, even if their files name
+// bt709 as transfer function, because players show them with another curve.
 inline constexpr const char* kDQImageBufferTransferFunctionKey = kPlexaTransferFunction;
 inline constexpr const char* kDQImageBufferTransferFunction_UseGamma = "UseGamma";
 inline constexpr const char* kDQImageBufferTransferFunction_ITU_R_709_2 = "ITU_R_709_2";

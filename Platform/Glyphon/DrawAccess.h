@@ -12,7 +12,7 @@ template <class Functions>
 const Functions* drawing(const char* symbol, std::string& problem) {
   static BWLeakedSingleton<const Functions> singleton;
   return singleton.get([&] {
-    constexpr size_t kStackForFontconfig = 1 << 20;  // fontconfig needs it, and some threads have less
+    constexpr size_t kStackForFontconfig = 1 << 20;  // fontconfig needs this much, and some threads have less
     const auto* module = static_cast<const DrawModule*>(bwOpenModule(kDrawModule, kModuleSymbol, problem));
     if (module) work::callWithStack(kStackForFontconfig, module->begin);
     return module ? static_cast<const Functions*>(bwOpenModule(kDrawModule, symbol, problem)) : nullptr;

@@ -217,7 +217,7 @@ std::string GYFrame::description() const {
     for (const auto& color : {std::optional(run.color), run.background, run.outline}) add(color);
     all += run.text + '\n';
   }
-  // The measure belongs to it: the same text looks different once a missing font has been installed.
+  // The measured size is included, because the same text looks different once a missing font has been installed.
   return all +
          bwFormat("%.17g %.17g %.17g %.17g", measure_.width, measure_.inkRight, measure_.inkTop, measure_.inkBottom);
 }

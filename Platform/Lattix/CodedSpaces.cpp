@@ -21,9 +21,9 @@ constexpr struct {
     {1, {{0.640, 0.330}, {0.300, 0.600}, {0.150, 0.060}, kD65}},              // ITU-R BT.709, sRGB
     {4, {{0.670, 0.330}, {0.210, 0.710}, {0.140, 0.080}, kC}},                // ITU-R BT.470, system M
     {5, {{0.640, 0.330}, {0.290, 0.600}, {0.150, 0.060}, kD65}},              // ITU-R BT.601 with 625 lines
-    {6, {{0.630, 0.340}, {0.310, 0.595}, {0.155, 0.070}, kD65}},              // with 525 lines
+    {6, {{0.630, 0.340}, {0.310, 0.595}, {0.155, 0.070}, kD65}},              // ITU-R BT.601 with 525 lines
     {7, {{0.630, 0.340}, {0.310, 0.595}, {0.155, 0.070}, kD65}},              // SMPTE ST 240
-    {8, {{0.681, 0.319}, {0.243, 0.692}, {0.145, 0.049}, kC}},                // film
+    {8, {{0.681, 0.319}, {0.243, 0.692}, {0.145, 0.049}, kC}},                // generic film
     {9, {{0.708, 0.292}, {0.170, 0.797}, {0.131, 0.046}, kD65}},              // ITU-R BT.2020 and BT.2100
     {11, {{0.680, 0.320}, {0.265, 0.690}, {0.150, 0.060}, {0.3140, 0.351}}},  // digital cinema
     {12, {{0.680, 0.320}, {0.265, 0.690}, {0.150, 0.060}, kD65}},             // Display P3
@@ -47,7 +47,7 @@ std::optional<Transfer> transferOf(int code) {
     case 16: return Transfer{LXTransfer::PQ};
     case 17: return formula({kLXColorTRCType1, 2.6f, std::pow(52.37f / 48, 1 / 2.6f)});
     case 18: return Transfer{LXTransfer::HLG};
-    // These standards use the same curve. Those with a wider range only differ outside 0 to 1.
+    // BT.709, BT.601 and BT.2020 have the same curve. Codes 11 and 12 only extend it to values outside 0 to 1.
     case 1:
     case 6:
     case 11:

@@ -78,7 +78,7 @@ bool LXColor::initWithCoder(BWCoder& coder) {
 struct LXColorTransform::Steps {
   Ref<LXColorSpace> from;
   Ref<LXColorSpace> base;   // the base space of indexed colours, else `from`
-  LXForeignPixels foreign;  // if the base is CMYK or L*a*b*
+  LXForeignPixels foreign;  // converts the base space to RGB if it is CMYK or L*a*b*
   LXColorConversionSteps steps;
 
   // The colour in the base space, or for CMYK and L*a*b* in the RGB space to which they are converted first.

@@ -40,7 +40,7 @@ enum LXColorGammaID : int32_t { kLXColorGammaOther = 0, kLXColorGammaSRGB = 1, k
 struct LXColorTRCFunction {
   int32_t type = kLXColorTRCPower;
   float g = 1, a = 0, b = 0, c = 0, d = 0, e = 0, f = 0;
-  std::span<const float> samples;  // for kLXColorTRCSampled
+  std::span<const float> samples;  // the table of a curve of type kLXColorTRCSampled
 };
 
 class LXColorTRC : public LXColorFunction {
@@ -72,9 +72,9 @@ class LXColorMatrix : public LXColorFunction {
 
 enum LXColorNxMFormat : int32_t {
   kLXColorNxMGrid = 1,            // a 3-D lookup table: floats, four for each point (RGBA), red varies fastest
-  kLXColorNxMTetrahedra = 2,      // the same table with tetrahedral interpolation, which keeps grays neutral
+  kLXColorNxMTetrahedra = 2,      // like kLXColorNxMGrid, but with tetrahedral interpolation, which keeps grays neutral
   kLXColorNxMHLGLuminance = 7,    // 6 floats: exponent, gain, and weights of red, green, blue and the largest component
-  kLXColorNxMPQToneMapping = 9,   // 18 floats, see pqToneMapping in ToneMapping.cpp
+  kLXColorNxMPQToneMapping = 9,   // 18 floats, see lxPQToneMapping() in ToneMapping.cpp
   kLXColorNxMLuminanceGain = 11,  // 7 floats, a 64-bit count at byte 28, and gains from byte 36 on
 };
 
@@ -121,7 +121,7 @@ struct LXColorConversionOptions {
 
 // Each callback may return false to cancel the conversion.
 struct LXColorConversionCallbacks {
-  std::function<bool(const LXColorConversionSteps&)> preflight;  // gets all steps before the others are called
+  std::function<bool(const LXColorConversionSteps&)> preflight;  // gets all steps, before any other callback is called
   std::function<bool(const std::array<Ref<LXColorTRC>, 3>&)> curve;
   std::function<bool(const Ref<LXColorMatrix>&)> matrix;
   std::function<bool(const Ref<LXColorNxMTransform>&)> transform;

@@ -106,8 +106,8 @@ Ref<LXColorSpace> LXColorSpaceCreateIndexed(Space base, size_t last, std::span<c
   });
 }
 
-// A cache, since frames and files come with the same few profiles, and reading one takes longer than
-// rendering many images.
+// Caches the colour spaces of ICC profiles, since frames and files come with the same few profiles, and reading one
+// takes longer than rendering many images.
 namespace {
 class RecentProfiles {
  public:

@@ -109,16 +109,16 @@ LXColorSpaceType LXColorSpaceGetType(const Ref<LXColorSpace>&);  // -1 for nil
 LXColorSpaceModel LXColorSpaceGetModel(const Ref<LXColorSpace>&);
 size_t LXColorSpaceGetNumberOfComponents(const Ref<LXColorSpace>&);
 std::string_view LXColorSpaceGetName(const Ref<LXColorSpace>&);  // empty for spaces without a name
-Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // for named and ICC spaces
-// The same, or for a calibrated space an equivalent profile. For files, which can only contain profiles.
+Ref<BWData> LXColorSpaceCopyICCData(const Ref<LXColorSpace>&);   // nil unless the space is a named or ICC one
+// Also creates an equivalent profile for calibrated spaces. For files, which can only contain profiles.
 Ref<BWData> LXColorSpaceCopyEquivalentICCData(const Ref<LXColorSpace>&);
 std::string LXColorSpaceCopyICCProfileDescription(const Ref<LXColorSpace>&);
 // These return null for spaces of another type.
 const LXCalibratedGrayData* LXColorSpaceGetCalibratedGrayData(const Ref<LXColorSpace>&);
 const LXCalibratedRGBData* LXColorSpaceGetCalibratedRGBData(const Ref<LXColorSpace>&);
 const LXLabData* LXColorSpaceGetLabData(const Ref<LXColorSpace>&);
-Ref<LXColorSpace> LXColorSpaceGetBaseColorSpace(const Ref<LXColorSpace>&);               // for indexed spaces
-std::span<const uint8_t> LXColorSpaceGetColorTable(const Ref<LXColorSpace>&);            // for indexed spaces
+Ref<LXColorSpace> LXColorSpaceGetBaseColorSpace(const Ref<LXColorSpace>&);     // nil unless the space is indexed
+std::span<const uint8_t> LXColorSpaceGetColorTable(const Ref<LXColorSpace>&);  // empty unless the space is indexed
 bool LXColorSpaceEqualToColorSpace(const Ref<LXColorSpace>&, const Ref<LXColorSpace>&);  // true for two nils
 bool LXColorSpaceSupportsOutput(const Ref<LXColorSpace>&);
 bool LXColorSpaceIsHDR(const Ref<LXColorSpace>&);  // PQ or HLG

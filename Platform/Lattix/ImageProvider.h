@@ -39,7 +39,7 @@ class LXImageBlockSet : public BWObject {
   LXImageBlockSet() = default;
   LXImageBlockSet(const LXRect& rect, std::vector<Ref<LXImageBlock>> blocks)
       : rect_(rect), blocks_(std::move(blocks)) {}
-  const LXRect& rect() const { return rect_; }  // what the blocks cover together
+  const LXRect& rect() const { return rect_; }  // the area that the blocks cover together
   size_t count() const { return blocks_.size(); }
   Ref<LXImageBlock> operator[](size_t i) const { return i < blocks_.size() ? blocks_[i] : nullptr; }
 
@@ -99,7 +99,7 @@ class LXImageProvider : public BWObject {
   const LXImageProviderCallbacks& callbacks() const { return callbacks_; }
   Ref<BWObject> property(std::string_view key) const;
   void setProperty(std::string_view key, Any value);
-  Ref<LXImageProvider> part(const LXRect&) const;  // for a part of the image
+  Ref<LXImageProvider> part(const LXRect&) const;  // a provider for a part of the image
 
  protected:
   ~LXImageProvider() override;

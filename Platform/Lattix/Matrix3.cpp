@@ -56,7 +56,7 @@ void LXMatrix3Whiten(LXMatrix3& m) {
 
 LXMatrix3 LXAdaptationToD50(const LXTriple& white) {
   constexpr LXMatrix3 cone{0.8951, 0.2664, -0.1614, -0.7502, 1.7135, 0.0367, 0.0389, -0.0685, 1.0296};
-  // Minimum response relative to the white's luminance, about that of candlelight. Smaller or negative ones
+  // Minimum cone response, relative to the white's luminance: about that of candlelight. Smaller or negative responses
   // would invert colours.
   constexpr double kLeastResponse = 0.1;
   LXTriple from = LXMatrix3Apply(cone, white);

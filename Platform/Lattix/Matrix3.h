@@ -20,7 +20,7 @@ struct LXChromaticity {
 struct LXPrimaries {
   LXChromaticity red, green, blue, white;
 };
-LXTriple LXChromaticityToXYZ(LXChromaticity);  // with Y = 1
+LXTriple LXChromaticityToXYZ(LXChromaticity);  // returns XYZ with Y = 1
 // From linear RGB to XYZ, without chromatic adaptation. The middle row has the luminance weights.
 LXMatrix3 LXPrimariesToXYZ(const LXPrimaries&);
 // Corrects small rounding errors, so that white is exactly D50 and grays have no tint.

@@ -6,7 +6,7 @@
 
 struct LXNamedSpace {
   const char* name;
-  const char* description;  // of its profile
+  const char* description;  // the description in its ICC profile
   LXColorSpaceModel model;
   const LXPrimaries* primaries;
   const Ref<LXColorTRC>& (*curve)();

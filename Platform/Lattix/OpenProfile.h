@@ -12,7 +12,7 @@ struct LXCloseProfile {
 };
 using LXOpenProfile = std::unique_ptr<void, LXCloseProfile>;
 
-// Its allocator limits how much memory a profile can ask for.
+// The lcms2 context for reading profiles. Its allocator limits how much memory a profile can ask for.
 cmsContext lxProfileContext();
 LXOpenProfile lxOpenProfile(const BWData&);  // null if the data is no profile or too large
 

@@ -20,7 +20,7 @@ class LXPixelLayout {
  private:
   enum class Sample : uint8_t { Integer8, Integer16, Float16, Float32, Packed10 };
   Sample sample_ = Sample::Integer8;
-  bool swapped_ = false;  // big-endian
+  bool swapped_ = false;  // whether samples are big-endian
   bool premultiplied_ = false;
   uint8_t bytes_ = 0, sampleBytes_ = 1;
   int8_t at_[4] = {-1, -1, -1, -1};  // index in a pixel of red or gray, green, blue and alpha; -1 if missing

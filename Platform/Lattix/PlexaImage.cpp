@@ -7,7 +7,7 @@ struct View {
   char code[5];
   uint8_t bitsPerComponent, bitsPerPixel;
   bool gray;
-  uint32_t info;  // for surfaces with alpha
+  uint32_t info;  // the LXBitmapInfo, unless the surface is marked as opaque
 };
 constexpr uint32_t k16 = kLXBitmapByteOrder16Little, k32 = kLXBitmapByteOrder32Little,
                    kFloat = kLXBitmapFloatComponents;

@@ -269,7 +269,8 @@ static Profile withTablesAlone(const BWData& profile) {
   constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
   std::vector<uint8_t> bytes(profile.bytes(), profile.bytes() + profile.length());
   if (bytes.size() < kTags) return nullptr;
-  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];  // lcms2 accepts at most 100
+  // Number of tags, of which lcms2 accepts at most 100.
+  const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];
   for (size_t i = 0, at = kTags; i < count && at + kTagSize <= bytes.size(); i++, at += kTagSize)
     if (std::memcmp(&bytes[at], "D2B", 3) == 0) bytes[at] = 'd';
   return lxOpenProfile(*BWData::withBytesNoCopy(bytes.data(), bytes.size()));
@@ -286,7 +287,7 @@ LXForeignColors LXForeignColorsFromInks(const Ref<LXColorSpace>& inks, size_t pi
   return {convertPlainInks, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
 }
 
-// The space for values that were converted as if L*a*b* were relative to D50, if it is relative to another white.
+// Returns the RGB space of values that were converted from L*a*b* as if its white were D50, although it is `white`.
 static Ref<LXColorSpace> seenUnder(const LXTriple& white, const LXColorSpaceDefinition& rgb) {
   LXMatrix3 relative{};
   for (int i = 0; i < 3; i++) relative[4 * i] = white[i] / LXWhiteD50[i];

@@ -92,7 +92,7 @@ class Builder {
     steps.push_back({.matrix = make<LXColorMatrix>(rows)});
   }
 
-  // False for stages that tables of profiles can't have.
+  // Adds the steps for one stage of a profile's tables. False if such tables can't have this stage.
   bool stage(cmsStage* s, bool gridsByTetrahedra) {
     switch (cmsStageType(s)) {
       case cmsSigIdentityElemType: return true;

@@ -3,8 +3,8 @@
 #include "Lattix/ColorConversion.h"
 
 double lxEvaluateCurve(const LXColorTRCFunction&, double x);
-// The inverse of a curve consists of these two, applied in this order. For sampled curves the first one is a power,
-// because dark values need most of the inverse table.
+// The inverse of a curve is lxCurveBeforeInverse(), followed by lxInverseCurve(). For sampled curves the first one is a
+// power, because dark values need most of the inverse table.
 Ref<LXColorTRC> lxCurveBeforeInverse(const LXColorTRC&);
 Ref<LXColorTRC> lxInverseCurve(const LXColorTRC&);
 bool lxCurveIsLinear(const LXColorTRC&);

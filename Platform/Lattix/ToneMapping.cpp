@@ -29,7 +29,7 @@ struct RollOff {
   double operator()(double signal) const {
     const double e = signal / peak;
     if (e < knee || knee >= 1) return signal;
-    if (e >= 1) return peak * target;  // exceeds the mastering display's peak
+    if (e >= 1) return peak * target;  // the signal exceeds the mastering display's peak
     const double x = (e - knee) / (1 - knee), x2 = x * x, x3 = x2 * x;
     return peak * ((2 * x3 - 3 * x2 + 1) * knee + (x3 - 2 * x2 + x) * (1 - knee) + (3 * x2 - 2 * x3) * target);
   }

@@ -12,7 +12,8 @@ Ref<LXColorNxMTransform> lxLuminancePower(const LXTriple& weights, double expone
 // determines the gain. With the luminance, saturated colours would still exceed white, and clipping them would change
 // their hue: skies to cyan, and flames to yellow.
 Ref<LXColorNxMTransform> lxPQToneMapping(double white, double peak);
-// The same for a maximum above white. Input and output are relative to white.
+// Compresses values up to `peak` (cd/m²) so that the brightest is `headroom` times white. Input and output are relative
+// to white.
 Ref<LXColorNxMTransform> lxLuminanceGain(double white, double headroom, double peak);
 
 void lxEvaluateTransform(const LXColorNxMTransformFunction&, LXTriple& rgb);

@@ -18,7 +18,7 @@ using RQMatrix4x3 = std::array<std::array<float, 4>, 4>;
 inline constexpr const char* kRQCameraCalibrationIntrinsicMatrix =
     "IntrinsicMatrix";  // focal lengths and principal point, in pixels
 inline constexpr const char* kRQCameraCalibrationIntrinsicMatrixReferenceDimensions =
-    "IntrinsicMatrixReferenceDimensions";  // size of the picture that has these pixels
+    "IntrinsicMatrixReferenceDimensions";  // size in pixels of the image for which the matrix was measured
 inline constexpr const char* kRQCameraCalibrationExtrinsicMatrix =
     "ExtrinsicMatrix";                                                     // rotation, then position in millimetres
 inline constexpr const char* kRQCameraCalibrationPixelSize = "PixelSize";  // in millimetres
@@ -30,7 +30,8 @@ inline constexpr const char* kRQCameraCalibrationInverseLensDistortionLookupTabl
 // Immutable.
 class RQCameraCalibrationData : public BWObject {
   BW_CLASS(RQCameraCalibrationData)
-  using Values = std::array<std::vector<float>, 7>;  // in the order of the keys; empty for unknown ones
+  // One vector for each key above, in that order; empty for unknown values.
+  using Values = std::array<std::vector<float>, 7>;
   RQCameraCalibrationData() = default;
   explicit RQCameraCalibrationData(Values values) : values_(std::move(values)) {}
   const Values& values() const { return values_; }

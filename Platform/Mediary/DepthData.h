@@ -27,7 +27,8 @@ inline constexpr uint32_t kRQDepthDataTypeDisparityFloat32 = 0x66646973;  // 'fd
 
 // Takes a dictionary as Codexa uses it for auxiliary pictures. Returns nil if it has no depth map.
 Ref<RQDepthData> RQFDepthDataFromDictionary(const Ref<BWDictionary>&);
-// The reverse. `auxiliaryType` receives Codexa's name for the type of picture.
+// Converts depth data to a dictionary as Codexa uses it. `auxiliaryType` receives Codexa's name for the type of
+// picture.
 Ref<BWDictionary> RQFDepthDataDictionaryRepresentation(const Ref<RQDepthData>&, std::string* auxiliaryType);
 uint32_t RQFDepthDataType(const Ref<RQDepthData>&);  // 0 for nil
 Ref<DQPixelBuffer> RQFDepthDataMap(const Ref<RQDepthData>&);

@@ -19,11 +19,11 @@ class RQMatte : public BWObject {
   Ref<BWObject> metadata_;
 };
 
-class RQPortraitEffectsMatte : public RQMatte {  // for everything in the foreground
+class RQPortraitEffectsMatte : public RQMatte {  // the matte of everything in the foreground
   BW_CLASS(RQPortraitEffectsMatte)
   using RQMatte::RQMatte;
 };
-class RQSemanticSegmentationMatte : public RQMatte {  // for skin, hair, teeth, glasses or sky
+class RQSemanticSegmentationMatte : public RQMatte {  // a matte of skin, hair, teeth, glasses or sky
   BW_CLASS(RQSemanticSegmentationMatte)
   using RQMatte::RQMatte;
 };

@@ -47,7 +47,7 @@ class NQMultiArray final : public BWObject {
 class NQFeatureValue final : public BWObject {
   BW_CLASS(NQFeatureValue)
   NQFeatureValue() = default;
-  // These return nil for nil.
+  // These functions return nil for nil.
   static Ref<NQFeatureValue> featureValueWithMultiArray(const Ref<NQMultiArray>&);
   static Ref<NQFeatureValue> featureValueWithPixelBuffer(const Ref<DQPixelBuffer>&);
   NQFeatureType type() const {

@@ -27,7 +27,7 @@ struct NQFeatureDescription {
   uint32_t pixelFormatType = 0;  // for a picture: 'L008' if it is gray, otherwise 'BGRA'
 };
 
-// In the order of the file.
+// The model's features, in the order of its file.
 struct NQModelDescription {
   std::vector<NQFeatureDescription> inputs, outputs;
 };

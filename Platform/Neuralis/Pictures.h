@@ -15,7 +15,7 @@ struct PictureCoding {
 // Whether this is the shape of a single picture with 1, 3 or 4 channels.
 bool isPictureShape(const std::vector<int>&);
 
-// Both throw if the buffer's size isn't that of the feature, or if its format is neither 'BGRA' nor 'L008'.
+// Both functions throw if the buffer's size isn't that of the feature, or if its format is neither 'BGRA' nor 'L008'.
 std::vector<float> planesOf(const Ref<DQPixelBuffer>&, const vision::ModelFeature&, const PictureCoding&);
 void writePlanes(const std::vector<float>&, const vision::ModelFeature&, const PictureCoding&,
                  const Ref<DQPixelBuffer>&);

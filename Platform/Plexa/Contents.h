@@ -21,7 +21,7 @@ struct Plexa::Contents {
   std::vector<std::function<void()>> releaseBlocks;
   std::vector<std::shared_ptr<const void>> kept;
   std::shared_ptr<const PlexaDeviceWork> writer;  // the last work that writes
-  PlexaDeviceWork::List readers;                  // work that reads, added since then
+  PlexaDeviceWork::List readers;                  // work that reads, and was added after `writer`
 
   Contents& ofMemory() { return owner ? owner->contents->ofMemory() : *this; }
 };

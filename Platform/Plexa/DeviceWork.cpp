@@ -8,7 +8,7 @@ static thread_local bool insideDeviceWork = false;
 void PlexaDeviceWork::run(const List& before, const std::function<void()>& body) {
   for (const auto& earlier : before)
     if (earlier.get() != this) earlier->wait();
-  // True if this work runs inside other work, which helps its queue while it waits.
+  // True if this work runs inside other work: a thread that waits for a queue runs the queue's items meanwhile.
   const bool isInsideOther = std::exchange(insideDeviceWork, true);
   body();
   insideDeviceWork = isInsideOther;

@@ -28,7 +28,7 @@ struct Packing {
 constexpr Packing packings[] = {
     {1, 1, 1, 0, "L008 A008 1C08 vlI8"},
     {2, 1, 2, 0, "L00h A00h A016 1C0h 1C10 1C12 1C16 L010 L012 L016 vlIh vlI6 hdep hdis LA08 2C08 rgg4 grb4 gbr4 bgg4"},
-    {2, 1, 0, 0, "LA88"},  // without bytesPerPixel it can be read, but not allocated
+    {2, 1, 0, 0, "LA88"},  // surfaces without bytesPerPixel can be read, but not allocated
     {4, 1, 4, 0, "L00f A00f 1C0f BGRA RGBA ABGR 2C0h 2C10 2C12 2C16 LA0h LA16 l10r w30r y408 vl10 vl30 vlIf fdep fdis"},
     {4, 2, 2, 0, "2vuy 2vuf yuvs yuvf"},
     {4, 3, 0, 1, "1c10"},

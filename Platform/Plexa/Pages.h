@@ -21,7 +21,7 @@ class PlexaPages {
   bool isWhole() const;   // whether it has taken none since offer()
   bool reclaim();         // ends the offer; false if the kernel has taken pages
   void discard();         // gives all pages back to the kernel at once
-  void allowHugePages();  // allows them again after an offer
+  void allowHugePages();  // allows huge pages, which offer() forbids
 
  private:
   char* base_ = nullptr;

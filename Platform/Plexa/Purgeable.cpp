@@ -47,12 +47,12 @@ bool PlexaPurgeablePages::endRest() {
   return rested;
 }
 
-// Small surfaces rest longer: there may be hundreds, as in a sheet of photos, and telling the kernel of each takes more
-// time than it saves.
+// How long unneeded memory is kept before the kernel may take it. Longer for small surfaces: there may be hundreds, as
+// in a sheet of photos, and telling the kernel of each takes more time than it saves.
 double PlexaPurgeablePages::restSeconds() const { return size_ <= 256 << 10 ? 2 : 0.5; }
 
-// There is only one timer at a time. If a later rest isn't over yet when it fires, it starts again for
-// the remaining time.
+// Starts the timer after which the kernel may take the memory. There is only one: if the memory was used meanwhile, the
+// timer starts again for the remaining time.
 void PlexaPurgeablePages::wakeAfter(double seconds) {
   const auto wake = [weak = weak_from_this()] {
     const auto self = weak.lock();

@@ -20,7 +20,7 @@ class PlexaPurgeablePages : public std::enable_shared_from_this<PlexaPurgeablePa
 
  private:
   bool beginRest();
-  bool endRest();  // returns whether it was resting
+  bool endRest();  // returns whether the memory was resting
   double restSeconds() const;
   void wakeAfter(double seconds);
   void tellKernel();

@@ -30,8 +30,8 @@ class Neighbors {
 // in each rank that an edge passes.
 struct Ranked {
   size_t nodes = 0;
-  std::vector<uint32_t> rank;       // of each place; 0 is the top
-  std::vector<uint32_t> firstBend;  // of each edge; its other bends follow, going up
+  std::vector<uint32_t> rank;       // rank of each place; 0 is the top
+  std::vector<uint32_t> firstBend;  // index of each edge's first bend; its other bends follow, going up
   Neighbors above, below;
 
   bool isBend(uint32_t place) const { return place >= nodes; }
@@ -46,8 +46,8 @@ Rows orderRanks(const Ranked&);
 
 struct Placement {
   LXSize canvas;
-  std::vector<LXPoint> origins;             // of the nodes
-  std::vector<std::vector<LXPoint>> paths;  // of the edges
+  std::vector<LXPoint> origins;             // bottom left corner of each node
+  std::vector<std::vector<LXPoint>> paths;  // path of each edge
 };
 Placement place(const Ranked&, const Rows&, std::span<const LXSize> nodes, std::span<const Link> edges,
                 LXSize separation);

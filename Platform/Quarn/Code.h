@@ -18,8 +18,8 @@ struct ConstantValue {
 
 // Where an argument comes from.
 enum class Place : uint8_t {
-  Value,   // decided by the caller, in a stitched graph
-  Output,  // of an earlier call
+  Value,   // a parameter of a stitchable function: the graph that calls it decides
+  Output,  // the result of an earlier call
   Buffer,
   Texture,
   Sampler,
@@ -31,7 +31,7 @@ enum class Place : uint8_t {
   GroupsPerGrid,
   ThreadsPerGrid,
   IndexInGroup,
-  LaneIndex,  // among the 32 threads that can exchange values
+  LaneIndex,  // index among the 32 threads that can exchange values
   LaneGroupIndex,
   LaneCount,
 };
@@ -42,15 +42,15 @@ struct Member {
 };
 struct Parameter {
   Place place = Place::Value;
-  bool address = false;  // a pointer: gets the address of the data, others get the data
+  bool address = false;  // whether it is a pointer, which gets the address of the data
   uint32_t index = 0, size = 0;
   QRNDataType type = QRNDataTypeNone;
-  std::vector<Member> members;  // of a structure
+  std::vector<Member> members;  // members of a structure
 };
 
 struct ConstantUse {
   QRNFunctionConstant constant;
-  std::string symbol;  // in the bitcode
+  std::string symbol;  // name of the constant's symbol in the bitcode
 };
 
 struct Graph;
@@ -59,20 +59,20 @@ struct FunctionCode {
   QRNFunctionType type = QRNFunctionTypeVisible;
   QRNDataType returnType = QRNDataTypeNone;
   uint32_t returnSize = 0;
-  bool together = false;  // threads wait for one another, or share memory
+  bool together = false;  // whether threads of a group wait for one another, or share memory
   std::vector<QRNArgument> arguments;
   std::vector<Parameter> parameters;
   std::vector<ConstantUse> constants;
   std::string bitcode;                 // one function, "t", which takes the addresses of its result and arguments
-  std::shared_ptr<const Graph> graph;  // instead of bitcode
+  std::shared_ptr<const Graph> graph;  // graph of a stitched function, which has no bitcode
 };
 
 struct Input {
   Place place = Place::Value;
-  uint32_t index = 0;  // of the binding, or of the call whose output it is
+  uint32_t index = 0;  // index of the binding, or of the call whose output it is
   uint64_t offset = 0;
 };
-// A structure takes one input of its type, or one for each member.
+// A call with the inputs of each argument: a structure takes one input of its type, or one for each member.
 struct Call {
   uint32_t function = 0;
   std::vector<std::vector<Input>> arguments;
@@ -84,7 +84,7 @@ struct Part {
 struct Graph {
   std::vector<Part> functions;
   std::vector<Call> calls;
-  int32_t earlyOut = -1;  // the call whose true result ends a thread
+  int32_t earlyOut = -1;  // index of the call that ends a thread if its result is true
 };
 
 struct LibraryCode {

@@ -29,10 +29,10 @@ struct QueueState {
 };
 
 struct CommandList {
-  // Each returns null, or says what there was no memory for.
+  // Each command returns null, or says what there was no memory for.
   std::vector<std::function<const char*()>> commands;
   std::function<bool()> isCancelled = [] { return false; };
-  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // those that the commands use, and whether they write to them
+  std::vector<std::pair<Ref<Plexa>, bool>> surfaces;  // surfaces that the commands use, and whether they write to them
   std::atomic<uint32_t> status{QRNCommandBufferStatusNotEnqueued};
   std::mutex mutex;  // guards what follows
   std::vector<QRNCommandBuffer::Handler> scheduled, completed;
@@ -255,7 +255,7 @@ void QRNCommandBuffer::commit(bool wakesOthers) {
       list.cycles = timeStamp() - first;
       list.end = seconds();
     });
-    list.commands.clear();  // releases what they hold
+    list.commands.clear();  // releases the resources that the commands hold
     list.isCancelled = nullptr;
     list.surfaces.clear();
     if (missing || cancelled)

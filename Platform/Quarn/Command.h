@@ -36,8 +36,9 @@ class QRNComputeCommandEncoder : public BWObject {
   void setReadsAcrossRows(bool);
 
   void dispatchThreadgroups(QRNSize groups, QRNSize threadsPerGroup);
-  void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);  // three 32-bit counts
-  void dispatchThreads(QRNSize threads, QRNSize threadsPerGroup);  // the last groups are cut off
+  // `indirect` contains the number of groups, as three 32-bit integers.
+  void dispatchThreadgroups(Ref<QRNBuffer> indirect, uint64_t offset, QRNSize threadsPerGroup);
+  void dispatchThreads(QRNSize threads, QRNSize threadsPerGroup);  // the last groups may be incomplete
   void setLabel(std::string_view label) {
     if (!isNil()) label_ = label;
   }
@@ -59,7 +60,8 @@ class QRNBlitCommandEncoder : public BWObject {
 
   void copyFromTexture(Ref<QRNTexture> source, uint64_t sourceSlice, QRNOrigin sourceOrigin, QRNSize,
                        Ref<QRNTexture> destination, uint64_t destinationSlice, QRNOrigin destinationOrigin);
-  void copyFromTexture(Ref<QRNTexture> source, Ref<QRNTexture> destination);  // all slices, as far as both reach
+  // Copies all slices that both textures have.
+  void copyFromTexture(Ref<QRNTexture> source, Ref<QRNTexture> destination);
   void copyFromBuffer(Ref<QRNBuffer> source, uint64_t sourceOffset, Ref<QRNBuffer> destination,
                       uint64_t destinationOffset, uint64_t length);
   void fillBuffer(Ref<QRNBuffer>, uint64_t offset, uint64_t length, uint8_t value);
@@ -103,10 +105,10 @@ class QRNCommandBuffer : public BWObject {
   void waitUntilCompleted() const;  // returns once the work is done; completed handlers may still run
 
   QRNCommandBufferStatus status() const;
-  Ref<BWError> error() const;   // why the status is an error
-  double GPUStartTime() const;  // seconds on a steady clock; 0 before
+  Ref<BWError> error() const;   // the reason if the status is an error
+  double GPUStartTime() const;  // seconds on a steady clock; 0 until the work has started
   double GPUEndTime() const;
-  uint64_t GPUCycles() const;  // cycles of the CPU's time-stamp counter between the two
+  uint64_t GPUCycles() const;  // cycles of the CPU's time-stamp counter that the work took
 
   const Ref<BWDictionary>& userDictionary() const { return userDictionary_; }  // whatever callers attach
   const std::string& label() const { return label_; }

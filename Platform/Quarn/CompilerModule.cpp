@@ -32,14 +32,14 @@ void requireFile() {
 // Opens a module: the compiler or its frontend.
 template <class Module>
 const Module* open(std::string& messages) {
-  static std::atomic<const Module*> opened = nullptr;  // kept only once it is there; opening it twice does no harm
+  static std::atomic<const Module*> opened = nullptr;  // null until the module is open; opening it twice does no harm
   if (const Module* module = opened) return module;
   const work::MemoryShare share(kModuleBytes);
-  if (const Module* module = opened) return module;  // by others meanwhile
+  if (const Module* module = opened) return module;  // another thread may have opened it meanwhile
   requireFile<Module>();
   std::string problem;
   const auto* module = static_cast<const Module*>(bwOpenModule(Module::kFile, Module::kSymbol, problem));
-  if (!module) {  // maybe for lack of memory or file descriptors
+  if (!module) {  // the reason may be a lack of memory or file descriptors
     if (work::addressSpaceLeft() < kModuleBytes) throw std::bad_alloc();
     requireFile<Module>();
   }

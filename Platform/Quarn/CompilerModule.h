@@ -6,8 +6,8 @@
 
 namespace quarn {
 
-bool hasCompiler();   // whether it is installed, and didn't fail to open
-void openCompiler();  // opens it before the first program needs it; throws as above
+bool hasCompiler();   // whether the compiler is installed, and didn't fail to open
+void openCompiler();  // opens the compiler before the first program needs it; may throw std::bad_alloc
 // These return false with the reason in `messages`: those of the compiler, or why there is no compiler.
 bool compileSource(const Header&, std::string_view source, std::string_view arguments, LibraryCode&,
                    std::string& messages);

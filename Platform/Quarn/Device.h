@@ -40,9 +40,9 @@ class QRNDevice : public BWObject {
   bool hasUnifiedMemory() const { return !isNil(); }
   bool supportsFamily(int family) const { return !isNil() && family <= 1006; }
   bool canCompile() const;       // false where the compiler is not installed; programs then come from archives only
-  void prepareCompiler() const;  // begins to open it, on another thread
+  void prepareCompiler() const;  // starts to open the compiler, on another thread
   bool supportsDynamicLibraries() const { return false; }
-  int readWriteTextureSupport() const { return isNil() ? 0 : 2; }  // the tier
+  int readWriteTextureSupport() const { return isNil() ? 0 : 2; }  // the tier of support, of which 2 is the highest
 
   uint64_t maxTextureWidth2D() const { return isNil() ? 0 : 32768; }
   uint64_t maxTextureHeight2D() const { return isNil() ? 0 : 32768; }
@@ -65,8 +65,8 @@ class QRNDevice : public BWObject {
   Ref<QRNLibrary> newLibraryWithURL(const Ref<BWURL>&, Ref<BWError>* = nullptr);
   // The functions stitched as the graphs say, one function for each graph.
   Ref<QRNLibrary> newLibraryWithDescriptor(const QRNStitchedLibraryDescriptor&, Ref<BWError>* = nullptr);
-  // The same from older descriptions of graphs: one function, "vlKernelMain", calls functions[i] as infos[i] says, in
-  // order.
+  // Stitches functions as older descriptions of graphs say. The library has one function, "vlKernelMain", which calls
+  // functions[i] as infos[i] says, in order.
   Ref<QRNLibrary> newLibraryWithImageFilterFunctionsSPI(const std::vector<Ref<QRNFunction>>& functions,
                                                         const std::vector<QRNImageFilterFunctionInfo>& infos,
                                                         Ref<BWError>* = nullptr);
@@ -79,7 +79,7 @@ class QRNDevice : public BWObject {
                                                                      uint32_t options,
                                                                      Ref<QRNComputePipelineReflection>* reflection,
                                                                      Ref<BWError>* = nullptr);
-  // The same on another thread, which calls the handler.
+  // Called on another thread, with the new pipeline state or with an error.
   using PipelineHandler = std::function<void(const Ref<QRNComputePipelineState>&, const Ref<BWError>&)>;
   void newComputePipelineStateWithFunction(const Ref<QRNFunction>&, PipelineHandler);
 

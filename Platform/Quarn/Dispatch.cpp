@@ -32,7 +32,7 @@ struct Frames {
   std::vector<Scratch> blocks;
   size_t block = 0;
   uint64_t used = 0;
-  bool failed = false;  // a thread of this group got no memory
+  bool failed = false;  // whether a thread of this group got no memory
   void* get(uint64_t size) {
     size = (size + 63) & ~uint64_t{63};
     if (used && used + size > kBlock) block++, used = 0;

@@ -9,7 +9,7 @@ namespace quarn {
 struct BoundBuffer {
   Ref<QRNBuffer> buffer;
   uint64_t offset = 0;
-  std::shared_ptr<Storage> bytes;  // instead of a buffer
+  std::shared_ptr<Storage> bytes;  // a copy of the data that the caller passed instead of a buffer
   uint8_t* address() const;
 };
 
@@ -18,11 +18,11 @@ struct Dispatch {
   std::vector<Ref<QRNTexture>> textures;
   std::vector<uint32_t> samplers;
   std::vector<BoundBuffer> buffers;
-  std::vector<uint64_t> threadgroupMemory;  // lengths
+  std::vector<uint64_t> threadgroupMemory;  // length of each threadgroup buffer in bytes
   QRNSize groups, threadsPerGroup;
-  QRNSize threads;  // of the whole grid; if not 0, cuts off the last groups
+  QRNSize threads;  // size of the grid if the last groups may be incomplete, otherwise 0
   bool readsAcrossRows = false;
-  BoundBuffer indirect;  // where the number of groups is read when the dispatch runs
+  BoundBuffer indirect;  // contains the number of groups, which is read when the dispatch runs
 
   // Returns when all threads are done. False when there is no memory for them.
   bool run() const;

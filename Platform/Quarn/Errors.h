@@ -1,4 +1,4 @@
 #pragma once
 #include <cstdint>
 
-inline constexpr int64_t kQRNErrorCancelled = 3;  // of a command buffer that cancelWhen() has stopped
+inline constexpr int64_t kQRNErrorCancelled = 3;  // cancelWhen() has stopped the command buffer

@@ -10,7 +10,7 @@ namespace quarn {
 
 // Zeroed memory, with some spare bytes at the end for functions that read a little too far.
 struct Storage {
-  static std::shared_ptr<Storage> make(uint64_t size);  // null when there is not that much
+  static std::shared_ptr<Storage> make(uint64_t size);  // null if there isn't enough memory
   uint8_t* bytes() const { return reinterpret_cast<uint8_t*>(pages.base() ? pages.base() : small.get()); }
   PlexaPages pages;
   struct Free {

@@ -28,7 +28,7 @@ class QKBKernel : public BWObject {
   QKBKernel() = default;
   void setOptions(uint32_t) {}  // options allow less precision, which wouldn't be faster
   void setClipRectSource(const QRNRegion& r) { sourceClip_ = r; }    // the source is only this part of the texture
-  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // what pixels beyond it are
+  void setEdgeMode(QKBImageEdgeMode m) { edgeMode_ = m; }            // how pixels beyond the source are read
   void setSourceIsOpaque(bool opaque) { sourceIsOpaque_ = opaque; }  // alpha is 1, whatever the texture holds
   // The source has one channel, which stands for red, green and blue; alpha is 1.
   void setSourceIsGray(bool gray) { sourceIsGray_ = gray; }
@@ -182,7 +182,7 @@ class QKBImageStencils : public QKBUnaryImageKernel {
     int32_t dx, dy;
     float weight;
   };
-  static constexpr int kMostReach = 512;  // of all stages together; a single one may reach farther
+  static constexpr int kMostReach = 512;  // reach of all stages together; a single stage may reach farther
   // The taps must be sorted by stage.
   static Ref<QKBImageStencils> withDevice(const Ref<QRNDevice>&, Join, std::vector<Tap>);
 
@@ -290,8 +290,9 @@ class QKBImageStatistics : public QKBUnaryImageKernel {
   BW_CLASS(QKBImageStatistics)
   QKBImageStatistics() = default;
   struct Part {
-    double x = 0, y = 0;           // where it begins. Parts come row by row, from the first row on.
-    double width = 0, height = 0;  // of the whole image; 0 if the source is all of it
+    // The position of the part's first pixel in the image. Parts come row by row, from the first row on.
+    double x = 0, y = 0;
+    double width = 0, height = 0;  // size of the whole image; 0 if the source is all of it
   };
   void setPart(const Part& p) { part_ = p; }
 
@@ -303,7 +304,7 @@ class QKBImageStatisticsMean : public QKBImageStatistics {
  public:
   static Ref<QKBImageStatisticsMean> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsMinAndMax : public QKBImageStatistics {  // the minimum, then the maximum
+class QKBImageStatisticsMinAndMax : public QKBImageStatistics {  // writes the minimum, then the maximum
   QKB_KERNEL(QKBImageStatisticsMinAndMax)
  public:
   static Ref<QKBImageStatisticsMinAndMax> withDevice(const Ref<QRNDevice>&);
@@ -318,12 +319,12 @@ class QKBImageStatisticsMoments : public QKBImageStatistics {
  private:
   bool yFromLastRow_ = false;
 };
-class QKBImageStatisticsColumnMeans : public QKBImageStatistics {  // a pixel for each column
+class QKBImageStatisticsColumnMeans : public QKBImageStatistics {  // writes a pixel for each column
   QKB_KERNEL(QKBImageStatisticsColumnMeans)
  public:
   static Ref<QKBImageStatisticsColumnMeans> withDevice(const Ref<QRNDevice>&);
 };
-class QKBImageStatisticsRowMeans : public QKBImageStatistics {  // a pixel for each row
+class QKBImageStatisticsRowMeans : public QKBImageStatistics {  // writes a pixel for each row
   QKB_KERNEL(QKBImageStatisticsRowMeans)
  public:
   static Ref<QKBImageStatisticsRowMeans> withDevice(const Ref<QRNDevice>&, bool lastRowFirst);

@@ -24,7 +24,7 @@ struct QKBScattering {
 struct QKBRings {
   uint32_t count;
   float rimWeight, rimSharpness;
-  float width, height;  // of the image
+  float width, height;  // size of the image
   float obstruction;
   float lampWeight, lampGain;
   float leastWeight, personGain;

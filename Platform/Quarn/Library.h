@@ -49,9 +49,10 @@ class QRNFunction : public BWObject {
   // The size of the data behind an argument that is taken by reference. 0 for others, also for pointers, which may
   // point to arrays.
   uint32_t referredBytes(size_t argument) const;
-  std::vector<QRNFunctionConstant> functionConstants() const;  // those that its code uses
-  std::vector<std::string> namedConstants() const;             // the same for people: "name : type = value"
-  Ref<QRNFunction> withName(std::string name) const;           // the same function, for graphs with another of its name
+  std::vector<QRNFunctionConstant> functionConstants() const;  // constants that its code uses
+  std::vector<std::string> namedConstants() const;  // the constants as text for people: "name : type = value"
+  // A copy with another name, for graphs that have another function of this name.
+  Ref<QRNFunction> withName(std::string name) const;
   // A digest of the code and the constants. Names don't matter.
   const std::array<uint8_t, 32>& bitCodeHash() const { return hash_; }
   const std::string& label() const { return label_; }
@@ -84,7 +85,7 @@ class QRNLibrary : public BWObject {
   ~QRNLibrary() override;
 
   std::vector<std::string> functionNames() const;
-  std::vector<std::string> externFunctionNames() const;  // those of plain linkage, neither stitchable nor kernels
+  std::vector<std::string> externFunctionNames() const;  // functions of plain linkage, neither stitchable nor kernels
   Ref<QRNFunction> newFunctionWithName(std::string_view name) const;  // nil when there is none
   Ref<QRNFunction> newFunctionWithName(std::string_view name, const Ref<QRNFunctionConstantValues>&,
                                        Ref<BWError>* = nullptr) const;

@@ -13,7 +13,7 @@ constexpr char kLibraryMark[5] = "QRNL";
 
 struct Head {
   char mark[4];
-  uint32_t size;  // of this
+  uint32_t size;  // size of this head
   uint64_t version, digest;
 };
 

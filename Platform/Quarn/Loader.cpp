@@ -11,11 +11,11 @@
 #include "Quarn/TextureFunctions.h"
 
 extern "C" {
-// Functions that the compiler inserts calls of.
+// Functions to which the compiler inserts calls.
 void* memcpy(void*, const void*, size_t);
 void* memset(void*, int, size_t);
 void* memmove(void*, const void*, size_t);
-float fminf(float, float);  // for some comparisons of half floats
+float fminf(float, float);  // called for some comparisons of half floats
 float fmaxf(float, float);
 void* qrn_frame(qrn_dispatch*, unsigned size);  // memory for the coroutine of a thread
 }
@@ -188,7 +188,7 @@ class Linker {
   const Object& object_;
   const Layout& layout_;
   uint8_t* const memory_;
-  std::vector<uint8_t*> symbols_;  // their addresses
+  std::vector<uint8_t*> symbols_;  // addresses of the symbols in the loaded code
   qrn_program* program_ = nullptr;
 };
 

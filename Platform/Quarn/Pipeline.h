@@ -18,7 +18,8 @@ class QRNComputePipelineReflection : public BWObject {
   BW_CLASS(QRNComputePipelineReflection)
   QRNComputePipelineReflection() = default;
   explicit QRNComputePipelineReflection(std::vector<QRNArgument> a) : arguments_(std::move(a)) {}
-  const std::vector<QRNArgument>& arguments() const { return arguments_; }  // what is bound, in order of declaration
+  // The arguments that must be bound, in order of declaration.
+  const std::vector<QRNArgument>& arguments() const { return arguments_; }
 
  private:
   std::vector<QRNArgument> arguments_;

@@ -21,7 +21,7 @@ constexpr char kArchiveMark[5] = "QRNA";
 struct ArchiveHead {
   char mark[4];
   uint32_t count;
-  uint64_t build, digest;  // of the records
+  uint64_t build, digest;  // the build of the compiler, and a digest of the records
 };
 struct ArchiveRecord {
   Digest key;

@@ -20,7 +20,7 @@ struct ObjectFile {
 // The object files of a binary archive, for several processor levels. Those from a file are mapped, not copied.
 class CodeTable {
  public:
-  ObjectFile find(const Digest&) const;  // for this CPU; empty when it is missing or damaged
+  ObjectFile find(const Digest&) const;  // code for this CPU; empty if it is missing or damaged
   void add(const Digest&, int level, ObjectFile);
   // If the file is damaged, the table is emptied and false returned, with a message. Code from another build is left
   // out.

@@ -7,7 +7,7 @@
 
 // A constant that a function uses.
 struct QRNFunctionConstant {
-  std::string name;  // with its namespaces
+  std::string name;  // the name with its namespaces
   QRNDataType type = QRNDataTypeNone;
   uint32_t index = 0;
 };
@@ -24,6 +24,6 @@ struct QRNArgument {
   QRNDataType dataType = QRNDataTypeNone;
   QRNArgumentAccess access = QRNArgumentAccessReadOnly;
   uint32_t index = 0;
-  std::string structName;                // of a structure, with its namespaces
-  std::vector<QRNStructMember> members;  // of a structure
+  std::string structName;                // name of a structure, with its namespaces
+  std::vector<QRNStructMember> members;  // members of a structure
 };

@@ -35,7 +35,7 @@ class QRNTexture : public BWObject {
   uint64_t arrayLength() const { return isNil() ? 0 : descriptor_.arrayLength; }
   uint32_t usage() const { return descriptor_.usage; }
   QRNStorageMode storageMode() const { return descriptor_.storageMode; }
-  Ref<Plexa> plexa() const;  // the surface below, or nil
+  Ref<Plexa> plexa() const;  // the surface that has the texture's memory, or nil
   uint64_t plexaPlane() const;
 
   // The same memory in another format of the same size, as one slice (2-D) or several (array); nil when it can't be.
@@ -47,7 +47,7 @@ class QRNTexture : public BWObject {
     const uint8_t* first;
     uint64_t bytesPerRow;
   };
-  Memory memory() const;  // of the first slice, to tell whether textures share it
+  Memory memory() const;  // memory of the first slice, to tell whether textures share it
 
   // Copies pixels at once, without waiting for command queues. Pixels outside the texture are skipped.
   void getBytes(void* bytes, uint64_t bytesPerRow, const QRNRegion&, uint64_t slice = 0) const;
@@ -66,7 +66,7 @@ class QRNTexture : public BWObject {
   std::string label_;
 };
 
-// Bytes that start as zeroes.
+// Memory for programs. It starts as zeroes.
 class QRNBuffer : public BWObject {
   BW_CLASS(QRNBuffer)
   QRNBuffer() = default;

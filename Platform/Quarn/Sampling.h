@@ -12,7 +12,7 @@ struct Position {
   I texel;
   F weight;
   int size;
-  bool between;  // whether any next texel counts
+  bool between;  // whether any position lies between two texels
 
   QRN_INLINE Position(F p, uint size, uint sampler) : size(size) {
     const bool linear = sampler & QRN_LINEAR;
@@ -49,7 +49,7 @@ QRN_INLINE Color<F> orNothing(C there, Color<F> c) {
   return c;
 }
 
-// f(0), or the interpolation between that and f(1).
+// Returns f(0), or interpolates between f(0) and f(1) if any position lies between two texels.
 template <class L, class W, class Fetch>
 QRN_INLINE auto along(const Position<W>& p, Fetch f) {
   const auto first = f(0);
@@ -73,14 +73,14 @@ QRN_INLINE Color<F> sampleAnywhere(Texels<L> t, uint sampler, const Position<F>&
   return inRange<L>(along<L>(y, [&](int dy) { return rows[dy]; }));
 }
 
-// Each texel comes with its right neighbour in one load.
+// Interpolates between texels and their right neighbours. Each load gets both.
 template <class L, class Offset>
 QRN_INLINE Color<Floats> mixedPairs(Texels<L> t, int rowsDown, const Places<Offset, kWidth>& places, Floats across) {
   const auto pairs = L::template Gathered<2, kWidth>::gather(t.base + rowsDown * t.row, places);
   return mixed<L>(decode<L>(pairs, 0), decode<L>(pairs, 1), across);
 }
 
-// For positions whose texels are all inside the texture.
+// Samples at positions whose texels are all inside the texture.
 template <class L>
 QRN_INLINE Color<Floats> sampleInside(Texels<L> t, const Position<Floats>& x, const Position<Floats>& y) {
   const auto places = t.places(x.texel, y.texel);

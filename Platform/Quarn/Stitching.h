@@ -2,7 +2,7 @@
 #pragma once
 #include "Quarn/Library.h"
 
-// An input of a call, or a call. Calls refer to other calls by their nodes.
+// A node of a graph: an input of a call, or a call. Calls refer to other calls by their nodes.
 class QRNFunctionStitchingNode : public BWObject {
   BW_CLASS(QRNFunctionStitchingNode)
   enum Kind : uint8_t {
@@ -31,7 +31,7 @@ class QRNFunctionStitchingNode : public BWObject {
   uint64_t bindIndex() const { return bindIndex_; }
   uint64_t byteOffset() const { return byteOffset_; }
   bool dereferenced() const { return dereferenced_; }
-  const std::string& name() const { return name_; }  // of the function
+  const std::string& name() const { return name_; }  // name of the function
   const Nodes& arguments() const { return arguments_; }
   const Nodes& controlDependencies() const { return controlDependencies_; }
 
@@ -52,12 +52,12 @@ struct QRNFunctionStitchingGraph {
 
 struct QRNStitchedLibraryDescriptor {
   std::vector<QRNFunctionStitchingGraph> functionGraphs;
-  std::vector<Ref<QRNFunction>> functions;  // found by the names in the nodes
+  std::vector<Ref<QRNFunction>> functions;  // the functions that the nodes refer to by name
   std::vector<Ref<QRNBinaryArchive>> binaryArchives;
   uint32_t options = 0;
 };
 
-// The older form: one record for each call, in order, with one record for each argument.
+// The older form of graphs: one record for each call, in order, with one record for each argument.
 struct QRNImageFilterArgumentInfo {
   enum Kind : uint64_t {
     Texture2D = 0,
@@ -65,7 +65,7 @@ struct QRNImageFilterArgumentInfo {
     Sampler = 2,
     Buffer = 3,
     ThreadPositionInGrid = 4,
-    FunctionOutput = 5,  // of the call with that index
+    FunctionOutput = 5,  // the output of the call with that index
     ThreadPositionInThreadgroup = 6,
     Imageblock = 7,
   };

@@ -26,7 +26,7 @@ struct Layout {
   // larger ones are separated while loading.
   template <int Texels, int Lanes, int Size = sizeof(E) == 1 ? (Texels * N < 4 ? Texels * N : 4) : sizeof(E)>
   using Stored = Words<Unsigned<Size>, Texels * bytes / Size, Lanes>;
-  // The same in larger words, which are faster to gather.
+  // The type that is fastest to gather: like Stored, but in words of up to four bytes.
   template <int Texels, int Lanes>
   using Gathered = Stored<Texels, Lanes, (Texels * bytes < 4 ? Texels * bytes : 4)>;
   // The colour component that is stored in the i-th place.
@@ -107,7 +107,7 @@ struct alignas(64) SRGBSteps {
       c[1][i] = (float)(slope - bend * (first + middle));
       c[2][i] = (float)bend;
     }
-    for (int s = 0; s < 256; s++) {  // as fma() rounds
+    for (int s = 0; s < 256; s++) {  // each step is rounded as by fma()
       const int i = pieceOf(s);
       all[s] = (float)((double)(float)((double)c[2][i] * s + c[1][i]) * s + c[0][i]);
     }
@@ -131,7 +131,7 @@ QRN_INLINE Floats decodeSRGB(Uints word, int byte) {
 #endif
 }
 
-// The same for values between the steps, which result from a division by alpha.
+// Returns the coefficient of a piece, for one value or for a vector of them.
 QRN_INLINE float ofPiece(const float (&all)[SRGBSteps::kPieces], int piece) { return all[piece]; }
 QRN_INLINE Floats ofPiece(const float (&all)[SRGBSteps::kPieces], Ints piece) {
 #ifdef __AVX512F__
@@ -140,9 +140,10 @@ QRN_INLINE Floats ofPiece(const float (&all)[SRGBSteps::kPieces], Ints piece) {
   return _mm256_i32gather_ps(all, piece, 4);
 #endif
 }
+// Decodes values between the 256 steps of a byte, which result from a division by alpha.
 template <class F>
 QRN_INLINE F decodeSRGB(F step) {
-  constexpr float kSteps = 8;  // of a piece
+  constexpr float kSteps = 8;  // in each piece of the curve
   const auto piece = min(to<like<F, int>>(fma(step, 1 / kSteps, SRGBSteps::kShift / kSteps)), SRGBSteps::kPieces - 1);
   return fma(fma(ofPiece(kLinear.c[2], piece), step, ofPiece(kLinear.c[1], piece)), step, ofPiece(kLinear.c[0], piece));
 }
@@ -176,7 +177,7 @@ template <class U>
 QRN_INLINE U bitsOf(U word, int first, int count) {
   return word >> first & ~0u >> (32 - count);
 }
-// The nearest of the steps from 0 to `most`.
+// Converts a value from 0 to 1 to the nearest integer from 0 to `most`.
 template <class F>
 QRN_INLINE like<F, uint> stepOf(F v, float most) {
   return to<like<F, uint>>(to<like<F, int>>(fma(v, most, 0.5f)));
@@ -324,7 +325,7 @@ struct Texels {
       return {cr, byte((x & 1) != 0 ? pair >> 16 : pair, luma), byte(pair, chroma), 1.f};
     }
   }
-  // Neighbours in a row, from this one on.
+  // Reads consecutive texels of a row, from (x, y) on.
   QRN_INLINE Color<Floats> from(int x, int y) const {
     if constexpr (L::shared)
       return at(x + laneNumbers(), (Ints)y);

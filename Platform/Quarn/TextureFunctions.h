@@ -9,7 +9,7 @@ enum { QRN_RUN = 128 };  // pixels that code outside of programs converts at a t
 
 struct QuarnTextureFunctions {
   struct Entry {
-    const char* name;  // as programs know it
+    const char* name;  // the name by which compiled programs call the function
     void (*function)();
   };
   const Entry* entries;
@@ -29,4 +29,4 @@ float* quarnWorkerMemory(uint64_t count);
 // 3 or 4 for CPUs of the level x86-64-v3 or -v4, 0 for older ones. With "QRN_NARROW_VECTORS" in the environment at most
 // 3, so that both can be tried on one machine.
 int quarnProcessorLevel();
-const QuarnTextureFunctions& quarnTextureFunctions();  // for this CPU
+const QuarnTextureFunctions& quarnTextureFunctions();  // the functions for this CPU

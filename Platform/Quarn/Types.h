@@ -102,7 +102,7 @@ enum QRNDataType : uint32_t {
 };
 
 enum QRNTextureType : uint32_t { QRNTextureType2D = 2, QRNTextureType2DArray = 3 };
-enum QRNTextureUsage : uint32_t {  // bits
+enum QRNTextureUsage : uint32_t {  // bits, which can be combined
   QRNTextureUsageShaderRead = 1,
   QRNTextureUsageShaderWrite = 2,
   QRNTextureUsageRenderTarget = 4,
@@ -119,17 +119,17 @@ enum QRNCommandBufferStatus : uint32_t {
   QRNCommandBufferStatusError = 5,
 };
 enum QRNFunctionType : uint32_t {
-  QRNFunctionTypeExtern = 0,  // of plain linkage: takes part in graphs of the older form
+  QRNFunctionTypeExtern = 0,  // a function of plain linkage, for graphs of the older form
   QRNFunctionTypeKernel = 3,
-  QRNFunctionTypeVisible = 5,  // stitchable
+  QRNFunctionTypeVisible = 5,  // a stitchable function
 };
 enum QRNArgumentType : uint32_t {
   QRNArgumentTypeBuffer = 0,
   QRNArgumentTypeThreadgroupMemory = 1,
   QRNArgumentTypeTexture = 2,
   QRNArgumentTypeSampler = 3,
-  QRNArgumentTypeValue = 27,    // of a stitchable function: handed over as it is
-  QRNArgumentTypePointer = 28,  // of a stitchable function: an address in a buffer
+  QRNArgumentTypeValue = 27,    // a parameter of a stitchable function that gets the value itself
+  QRNArgumentTypePointer = 28,  // a parameter of a stitchable function that gets an address in a buffer
 };
 enum QRNArgumentAccess : uint32_t {
   QRNArgumentAccessReadOnly = 0,

@@ -51,7 +51,7 @@ QRN_INLINE Ints wholeOf(Floats v) {
 #endif
 }
 
-// 0, 1, 2 …
+// Returns a vector of 0, 1, 2 …
 QRN_INLINE Ints laneNumbers() {
   Ints v;
   for (int i = 0; i < kWidth; i++) v[i] = i;
@@ -76,7 +76,7 @@ QRN_INLINE Uints pick(Uints first, Uints second, Ints index) {
 #endif
 }
 
-// f<0, 1 … N - 1>()
+// Calls f<0, 1 … N - 1>().
 template <int N, class F>
 QRN_INLINE auto eachNumber(F f) {
   return [&]<int... I>(indices<I...>) {

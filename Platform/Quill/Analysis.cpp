@@ -70,7 +70,7 @@ class Tracer {
     int conditional = 0;  // above 0 where an assignment may not happen
   };
 
-  bool run(const Statement& s);  // whether the next statement is reached
+  bool run(const Statement& s);  // returns whether the next statement is reached
   bool branch(const Statement& s);
   Value evaluate(const Expression& e);
   Value callBuiltin(const Expression& e);
@@ -131,7 +131,7 @@ bool Tracer::run(const Statement& s) {
       forgetAssigned(s);
       const Variables after = frame_.variables;
       budget_ -= int(after.size());
-      run(*s.body[0]);  // only to find its returns
+      run(*s.body[0]);  // only to find its return statements
       frame_.variables = after;
       return true;
     }

@@ -16,7 +16,7 @@ struct Preserved {
   bool alpha = false;  // the result's alpha is that of the first image input at the same position
   bool range = false;  // inputs between 0 and 1 give results between 0 and 1
 };
-// Both are only true if the text shows it plainly.
+// Both members are only true if the kernel's text shows it plainly.
 Preserved preservedBy(const Function& kernel);
 
 }  // namespace quill

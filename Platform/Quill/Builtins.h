@@ -24,7 +24,7 @@ struct Builtin {
   // The result, then the parameters: G a float or half scalar or vector, the same all through one signature; F a scalar
   // of its kind; 2, 3, 4 a vector; S a sampler, T a sampler2D; C the colour that the image gives.
   std::string_view signature;
-  std::array<const char*, kTargets> spelling;  // null: the name
+  std::array<const char*, kTargets> spelling;  // in each target language; null if it is `name`
 
   int parameters() const { return int(signature.size()) - 1; }
   bool usesDestCoord() const { return name == "samplerCoord"; }

@@ -59,7 +59,7 @@ bool isLiteral(std::string_view text, bool& floating) {
     if (!skipDigits()) return false;
   }
   if (i < text.size() && (text[i] == 'f' || text[i] == 'F' || text[i] == 'h' || text[i] == 'H')) ++i, floating = true;
-  // A zero before others begins an octal number.
+  // A zero before other digits begins an octal number.
   if (!floating && whole > 1 && text[0] == '0' && text.find_first_of("89") != text.npos) return false;
   return i == text.size() && digits && (floating || whole < 10 || (whole == 10 && text <= "2147483647"));
 }

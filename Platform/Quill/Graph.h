@@ -11,19 +11,19 @@ namespace quill {
 
 struct GraphNode {
   enum class Kind {
-    Kernel,           // children: its arguments
+    Kernel,           // a kernel; children: its arguments
     Coordinate,       // a function that returns a position; children: its arguments
     SampleTransform,  // a function that reads images; children: its arguments
     Uniform,
     Matrix,
     Sampler,
-    Image,           // inputs of the program, like those above
-    Position,        // where the pixel is computed
+    Image,           // Uniform, Matrix, Sampler and Image are inputs of the program
+    Position,        // the position at which the pixel is computed
     PositionUpdate,  // children: the new position, and what is computed there
   };
   Kind kind;
-  std::string text;  // of a function
-  int index = 0;     // of an input of the program: a part of its name
+  std::string text;  // the text of a function
+  int index = 0;     // the number in the name of a program's input
   Type type;
   std::vector<GraphNode*> children;
   const Function* function = nullptr;

@@ -10,8 +10,8 @@ struct Token {
   enum class Kind : uint8_t { End, Name, Number, Punctuation };
   Kind kind = Kind::End;
   bool spaceBefore = false;
-  bool final = false;     // a macro's own name inside the macro, which stays as it is
-  std::string_view text;  // of the source, which outlives it
+  bool final = false;     // a macro's own name inside the macro, which isn't expanded again
+  std::string_view text;  // a part of the source, which outlives the token
   Position at;
 
   bool is(std::string_view s) const { return kind != Kind::End && text == s; }
@@ -25,13 +25,13 @@ class Lexer {
         offset_(text.starts_with(kByteOrderMark) ? kByteOrderMark.size() : 0),
         lineStart_(offset_) {}
 
-  // The next token; with stopAtLineEnd, End at the end of the line, which is not passed.
+  // Returns the next token. With stopAtLineEnd, it returns End at the end of a line, and stays there.
   Token next(bool stopAtLineEnd = false);
 
  private:
   char at(size_t i) const { return i < text_.size() ? text_[i] : '\0'; }
   void newLine() { ++line_, lineStart_ = offset_; }
-  bool skipSpace(bool stopAtLineEnd);  // whether there was any
+  bool skipSpace(bool stopAtLineEnd);  // returns whether there was any white space
   size_t tokenLength(Token::Kind& kind) const;
 
   std::string_view text_;

@@ -18,7 +18,7 @@ class Macros {
  private:
   struct Macro {
     bool takesArguments = false;
-    bool active = false;  // being replaced: its own name inside stays as it is
+    bool active = false;  // the macro is being expanded: its own name inside isn't expanded again
     std::vector<std::string_view> parameters;
     std::vector<Token> body;
   };
@@ -33,7 +33,7 @@ class Macros {
   Tokens substitute(const Macro& macro, const Arguments& arguments, const Position& at);
 
   std::unordered_map<std::string_view, Macro> macros_;
-  size_t produced_ = 0;  // tokens that macros of this text have made
+  size_t produced_ = 0;  // number of tokens that macros of this text have produced
 };
 
 }  // namespace quill

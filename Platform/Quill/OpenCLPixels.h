@@ -6,8 +6,8 @@
 namespace quill {
 
 struct OpenCLPixels {
-  enum class Channel : int32_t { Half, Float, Byte, Word };     // integers stand for 0 to 1
-  enum class Order : int32_t { RGBA, BGRA, R, RG, A };          // what is missing is 0, and alpha 1
+  enum class Channel : int32_t { Half, Float, Byte, Word };     // integers represent values from 0 to 1
+  enum class Order : int32_t { RGBA, BGRA, R, RG, A };          // missing colours are 0, and a missing alpha is 1
   static constexpr int32_t kOrder = 1 << 2;                     // way = channel + order * kOrder + flags
   enum Flag : int32_t { kLinear = 1 << 5, kClamped = 1 << 6 };  // bilinear sampling; edge pixels are repeated
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int kMaxNesting = 200;
 constexpr uint32_t kMaxArrayLength = 4096;      // local variables live on the stack
-constexpr uint32_t kMaxArrayBytes = 512 << 10;  // of a function, as drivers don't limit its stack
+constexpr uint32_t kMaxArrayBytes = 512 << 10;  // for all arrays of a function, as drivers don't limit its stack
 
 bool isImageOrVoid(const Type& type) { return type.isImage() || type.base == Base::Void; }
 
@@ -306,7 +306,7 @@ uint32_t Parser::arrayLength() {
   return 1;
 }
 
-// Parses declarations whose "const" was already read, from the type to the semicolon.
+// Parses declarations from the type to the semicolon. `constant`: whether a "const" was read before.
 void Parser::variables(std::vector<std::unique_ptr<Variable>>& out, bool constant) {
   skipPrecision();
   const Type* type = typeNamed(peek().text);

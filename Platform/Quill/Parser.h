@@ -23,7 +23,7 @@ class Parser {
 
  private:
   static constexpr int kMaxErrors = 100;
-  struct Fault {};  // thrown after its message was left
+  struct Fault {};  // thrown after the error was reported
   class Scope {
    public:
     explicit Scope(Parser& parser) : parser_(parser) { parser.scopes_.emplace_back(); }
@@ -42,7 +42,7 @@ class Parser {
     Parser& parser_;
   };
 
-  // Parser.cpp: tokens and declarations
+  // Defined in Parser.cpp: tokens and declarations.
   const Token& peek(int ahead = 0) const;
   bool at(std::string_view text, int ahead = 0) const { return peek(ahead).is(text); }
   bool accept(std::string_view text);
@@ -64,7 +64,7 @@ class Parser {
   uint32_t arrayLength();
   void declare(Variable& variable);
 
-  // Statements.cpp
+  // Defined in Statements.cpp.
   StatementPtr statement();
   StatementPtr block(bool ownScope = true);
   StatementPtr loopOrBranch();
@@ -73,7 +73,7 @@ class Parser {
   StatementPtr loopBody(bool ownScope = true);
   ExpressionPtr condition();
 
-  // Expressions.cpp
+  // Defined in Expressions.cpp.
   ExpressionPtr expression();  // assignments included
   ExpressionPtr selection();
   ExpressionPtr binary(int level);
@@ -84,7 +84,7 @@ class Parser {
   ExpressionPtr name();
   std::vector<ExpressionPtr> arguments();
 
-  // Typing.cpp
+  // Defined in Typing.cpp.
   ExpressionPtr make(Expression::Kind kind, const Position& at, Type type, std::vector<ExpressionPtr> operands = {});
   ExpressionPtr convert(ExpressionPtr e, const Type& to);
   ExpressionPtr combine(Operator op, const Position& at, ExpressionPtr left, ExpressionPtr right);
@@ -103,7 +103,8 @@ class Parser {
   const Function* findFunction(std::string_view name, const std::vector<Type>& arguments, int& cost) const;
   bool isAssignable(const Expression& target);
   const Variable* lookUp(std::string_view name) const;
-  std::string advice(std::string_view name) const;  // on a name of another language
+  // Suggests what to write in place of a name from another language.
+  std::string advice(std::string_view name) const;
 
   void report(const Position& at, std::string text, Severity severity = Severity::Error);
   [[noreturn]] void fail(const Position& at, std::string text);
@@ -117,11 +118,11 @@ class Parser {
 
   std::vector<std::unordered_map<std::string_view, const Variable*>> scopes_;
   std::unordered_map<std::string_view, std::vector<const Function*>> functions_;
-  std::unordered_set<const void*> used_;         // functions and constants that function_ has listed
+  std::unordered_set<const void*> used_;         // functions and constants that are known to be used by function_
   std::vector<std::unique_ptr<Variable>> lost_;  // variables of statements that were skipped after an error
-  Function* function_ = nullptr;                 // being defined
+  Function* function_ = nullptr;                 // the function that is being parsed
   int nesting_ = 0, loops_ = 0, errors_ = 0;
-  uint64_t arrayBytes_ = 0;  // of function_
+  uint64_t arrayBytes_ = 0;  // size of all arrays of function_
 };
 
 }  // namespace quill

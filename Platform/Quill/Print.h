@@ -1,4 +1,4 @@
-// Trees back to text, in any of the target languages.
+// Prints syntax trees as text in any of the target languages.
 #pragma once
 #include <set>
 #include <string>
@@ -17,12 +17,12 @@ struct PrintStyle {
   // The type of the last parameter of functions to be stitched.
   std::string_view destination = "velorin::destination";
   bool inlineFunctions = false;
-  bool kernelsAsWritten = false;  // their names get no ending
+  bool kernelsAsWritten = false;  // names of kernels get no suffix
   // Functions that write the destination themselves, and what they are handed for that.
   const std::unordered_set<const Function*>* writers = nullptr;
   const char* writerParameters = "";
   const char* writerArguments = "";
-  // Functions and constants that go by another name than their own.
+  // Functions and constants that are printed with another name.
   const std::unordered_map<const void*, std::string>* names = nullptr;
   // Receives the helpers (Prelude.h) that the text calls.
   std::set<std::string_view>* helpers = nullptr;

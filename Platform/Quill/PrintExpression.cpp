@@ -164,7 +164,7 @@ void Printer::construct(const Expression& e) {
   if (!native && e.type.matrix) return matrix(e);
   if (isConversion(e)) return convert(first, e.type, *e.operands[0]);
   if (!native && e.operands.size() == 1 && first.size > 1) {
-    // The start of a longer vector.
+    // Takes the first components of a longer vector.
     if (first.base != e.type.base) out_ += conversion(e.type) + "(";
     expression(*e.operands[0], kPostfix);
     out_ += std::string(".xyzw").substr(0, e.type.size + 1);
@@ -376,7 +376,7 @@ void Printer::call(const Expression& e) {
     last = spelling && e.builtin->usesDestCoord() ? "_dc" : nullptr;
   } else {
     out_ += functionName(*e.function, style_);
-    // The runtime's functions know nothing of the destination.
+    // The runtime's functions don't take the destination as their last argument.
     if (target_ == Target::Library && isInRuntime(*e.function)) last = nullptr;
   }
   out_ += "(";

@@ -103,7 +103,7 @@ std::string Printer::zeroText(const Type& type) const {
   }
 }
 
-// The same for GLSL's arrays, by loops. Drivers take minutes for a list of hundreds of zeroes.
+// Clears GLSL's arrays by loops. Drivers take minutes for a list of hundreds of zeroes.
 void Printer::clearArrays(const Statement& s) {
   if (target_ != Target::GLSL) return;
   for (const auto& v : s.variables)
@@ -159,7 +159,7 @@ void Printer::branches(const Statement& s, int indent) {
 void Printer::forLoop(const Statement& s, int indent) {
   const bool declares = s.initial && s.initial->kind == Statement::Kind::Declare;
   const bool arrays = declares && target_ == Target::GLSL && hasArrays(*s.initial);
-  if (arrays) {  // which are cleared before the loop
+  if (arrays) {  // arrays are cleared before the loop
     out_ += "{ ";
     declaration(*s.initial);
     out_ += ";";

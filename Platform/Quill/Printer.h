@@ -9,12 +9,12 @@ namespace quill {
 // How one language writes things. GLSL and OpenCL know no half precision: floats take its place.
 struct Dialect {
   const char* vector[3];  // the names of int, float and half vectors, without the size
-  const char* constant;   // before a constant of the program scope
+  const char* constant;   // text before a constant of the program scope
   const char* floatSuffix = "";
   const char* halfSuffix = "";
   bool half = false;
   bool convertFunctions = false;        // vectors convert by convert_float4(v) and are made by (float4)(…)
-  const char* reference = nullptr;      // behind the type of a parameter that the function changes
+  const char* reference = nullptr;      // text after the type of a parameter that the function changes
   const char* lastParameter = nullptr;  // an additional parameter of every function
   const char* lastArgument = nullptr;
   const char* destCoord = "_dc";
@@ -31,7 +31,7 @@ class Printer {
   std::string take() { return std::move(out_); }
 
  private:
-  // Printer.cpp: functions and statements
+  // Defined in Printer.cpp: functions and statements.
   void parameter(const Variable& p, size_t index);
   void separator(bool& first) {
     if (!first) out_ += ", ";
@@ -50,7 +50,7 @@ class Printer {
   std::string variableName(const Variable& v) const;
   bool writes(const Function& f) const { return style_.writers && style_.writers->count(&f); }
 
-  // PrintExpression.cpp
+  // Defined in PrintExpression.cpp.
   void expression(const Expression& e, int outer = 0);
   bool wraps(const Expression& e) const;
   void operand(const Expression& e, int outer, bool wrapping);
@@ -60,7 +60,7 @@ class Printer {
   bool isConversion(const Expression& e) const;
   void construct(const Expression& e);
   void matrix(const Expression& e);
-  std::string conversion(const Type& to) const;  // the text before the parenthesis
+  std::string conversion(const Type& to) const;  // the start of a conversion, up to the parenthesis
   void convert(const Type& from, const Type& to, const Expression& e);
   void argument(const Expression& e, const Variable* parameter, bool& first);
   void sign(const Expression& e);
@@ -72,7 +72,8 @@ class Printer {
   void rightOperand(Operator op, const Expression& e, int outer, bool wrapping = false);
   void step(const Expression& e);
   int precedence(const Expression& e) const;
-  bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }  // has all our operators
+  // Whether the target has all operators of our language.
+  bool isNative() const { return target_ == Target::Kernel || target_ == Target::GLSL; }
   // Whether the target needs no word for a conversion.
   bool isSilent(const Type& from, const Type& to) const {
     return target_ == Target::Kernel || typeText(from, target_) == typeText(to, target_);
@@ -86,7 +87,7 @@ class Printer {
   const Target target_;
   const Dialect& dialect_;
   std::string out_;
-  bool inConstant_ = false;               // of the program scope, which can't call functions everywhere
+  bool inConstant_ = false;  // in the value of a program-scope constant, which can't call functions in every language
   const Expression* unsigned_ = nullptr;  // a variable or an element that is next written as if it were unsigned
 };
 

@@ -39,7 +39,7 @@ StatementPtr Parser::statement() {
     try {
       variables(s->variables, constant);
     } catch (Fault&) {
-      // The scope still refers to them.
+      // The scope still refers to these variables.
       std::move(s->variables.begin(), s->variables.end(), std::back_inserter(lost_));
       throw;
     }

@@ -98,13 +98,13 @@ class Synthesis {
   PrintStyle style_;
   std::unordered_map<const void*, std::string> names_;
   std::set<std::string_view> helpers_;
-  std::unordered_set<const void*> added_;     // functions and constants
-  std::map<std::string, std::string> texts_;  // by signature
+  std::unordered_set<const void*> added_;     // functions and constants that are printed already
+  std::map<std::string, std::string> texts_;  // printed definitions by signature
   std::unordered_set<const Function*> writers_;
   std::string constants_, library_, functions_, steps_;
 
   std::map<std::pair<const GraphNode*, std::string>, std::string> values_;
-  std::map<std::string, std::string> types_;  // of the values, by name
+  std::map<std::string, std::string> types_;  // types of the computed values, by name
   int results_ = 0, positions_ = 0;
   bool failed_ = false;
 };
@@ -134,7 +134,8 @@ void Synthesis::addFunctions(const Function& f) {
     const auto key = [&] {
       std::string types = functionName(function, style_) + "(";
       for (const auto& p : function.parameters) {
-        const std::vector<ImagePart> parts = imageParts(p->type, target_);  // the same for both precisions
+        // The types of image parameters are the same in half and in full precision.
+        const std::vector<ImagePart> parts = imageParts(p->type, target_);
         for (const ImagePart& part : parts) types += std::string(part.type) + ",";
         if (parts.empty()) types += typeOf(p->type) + ",";
       }

@@ -38,7 +38,7 @@ std::vector<const Variable*> constantsOf(const Program& program, const std::vect
   for (auto v = program.constants.rbegin(); v != program.constants.rend(); ++v) {
     if (!needed.count(v->get())) continue;
     out.push_back(v->get());
-    // Its value may use other constants.
+    // A constant's value may use other constants.
     std::vector<const Expression*> rest{(*v)->initializer.get()};
     while (!rest.empty()) {
       const Expression* e = rest.back();

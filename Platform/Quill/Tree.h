@@ -30,9 +30,9 @@ struct Variable {
   Passing passing = Passing::In;
   bool constant = false;  // declared const
   bool programScope = false;
-  bool library = false;       // of the standard library
+  bool library = false;       // whether it is from the standard library
   uint8_t hides = 0;          // how many variables of its name are in outer scopes
-  ExpressionPtr initializer;  // of the variable's type, or null
+  ExpressionPtr initializer;  // has the variable's type; null without an initial value
 };
 
 enum class Operator : uint8_t {
@@ -69,9 +69,9 @@ inline bool dividesWhole(Operator op, const Type& t) {
 struct Expression {
   enum class Kind : uint8_t {
     Number,     // text: the literal as written, "true" and "false" included; the type says what it has become
-    Name,       // variable
+    Name,       // refers to `variable`
     DestCoord,  // the destination coordinate, `_dc`
-    Call,       // function or builtin; operands
+    Call,       // calls `function` or `builtin` with the operands
     Construct,  // vec4(…): as many components as the type has, or one scalar for all, or one larger vector or matrix
     Convert,    // an implicit conversion of operands[0] to the type: int to float, half to float and back
     Unary,      // Negate, Plus, Not, Increment, Decrement before operands[0]
@@ -97,14 +97,14 @@ struct Expression {
 
 struct Statement {
   enum class Kind : uint8_t {
-    Block,     // body; also the empty statement
-    Declare,   // variables, all of one base type
-    Evaluate,  // expression
-    If,        // expression, body[0], body[1] when there is an else
-    For,       // initial or null, expression or null, step or null, body[0]
-    While,     // expression, body[0]
-    DoWhile,   // body[0], expression
-    Return,    // expression or null
+    Block,     // runs `body`, which may be empty
+    Declare,   // declares `variables`, all of one base type
+    Evaluate,  // computes `expression`, without using the result
+    If,        // if (expression) body[0] else body[1], which may be missing
+    For,       // for (initial; expression; step) body[0], where the first three may be null
+    While,     // while (expression) body[0]
+    DoWhile,   // do body[0] while (expression)
+    Return,    // returns `expression`, which may be null
     Break,
     Continue,
   };
@@ -131,16 +131,16 @@ struct Function {
   std::vector<Attribute> attributes;
   Position at;
   bool kernel = false;
-  bool library = false;  // of the standard library
+  bool library = false;  // whether it is from the standard library
   bool faulty = false;   // has errors, or uses something that has some
 
   // What the body uses, in order of first use and without repetition.
   std::vector<const Function*> calls;
   std::vector<const Variable*> constants;
-  // Of the body and of all that it calls.
+  // These members also cover all functions that the body calls.
   bool usesDestCoord = false;
   bool samples = false;
-  bool writes = false;  // pixels, beside what is returned
+  bool writes = false;  // whether it writes pixels by itself, besides the one that it may return
 
   const Attribute* attribute(std::string_view keyword) const;
 };
@@ -151,7 +151,7 @@ struct Program {
   std::vector<std::unique_ptr<Function>> functions;
   std::vector<std::unique_ptr<Variable>> constants;
 
-  std::vector<const Function*> kernels() const;  // without faulty ones
+  std::vector<const Function*> kernels() const;  // the kernels without errors
 };
 
 // The functions that the function needs, itself last, in the order of their definition.

@@ -17,7 +17,7 @@ enum class Base : uint8_t {
   // An image input, sampled anywhere.
   Sampler,
   HalfSampler,
-  // A table without working-space coordinates.
+  // An image input that is read as a table, not in working-space coordinates.
   Sampler2D,
   HalfSampler2D,
 };
@@ -44,7 +44,7 @@ struct Type {
   constexpr Type plain() const { return {base, size, matrix, Role::Plain, length}; }
   // What an index takes out: an element of an array, a column of a matrix, a component of a vector.
   constexpr Type element() const { return length ? Type{base, size, matrix} : matrix ? Type{base, size} : Type{base}; }
-  // The same values; the role is no part of it.
+  // Types are equal if they hold the same values. The role isn't compared.
   constexpr bool operator==(const Type& o) const {
     return base == o.base && size == o.size && matrix == o.matrix && length == o.length;
   }

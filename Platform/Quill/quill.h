@@ -38,7 +38,8 @@ const char* quill_filter_kernelpool_getPrintedKernel(const quill_kernel* kernel)
 int quill_filter_kernelpool_getKernelKind(const quill_kernel* kernel);  // 0 general, 1 warp, 2 colour
 int quill_filter_kernelpool_getKernelReturnType(const quill_kernel* kernel);
 bool quill_filter_kernelpool_isPositionInvariant(const quill_kernel* kernel);
-bool quill_filter_kernelpool_writesPixels(const quill_kernel* kernel);  // beside the one that it returns, if any
+// Whether the kernel writes pixels by itself, besides the one that it may return.
+bool quill_filter_kernelpool_writesPixels(const quill_kernel* kernel);
 bool quill_filter_kernelpool_preservesAlpha(const quill_kernel* kernel);
 
 int quill_filter_kernelpool_getNumKernelParameters(const quill_kernel* kernel);
@@ -57,7 +58,7 @@ using quill_node = quill::GraphNode;
 quill_graph* quill_filter_createGraph();
 void quill_filter_destroyGraph(quill_graph* graph);
 
-// Functions, each the last one of a text in the kernel language.
+// Create a node that calls a function: the last one of the text, which is in the kernel language.
 quill_node* quill_filter_createKernel(quill_graph* graph, const char* text);
 quill_node* quill_filter_createCoordinateTransform(quill_graph* graph, const char* text);
 quill_node* quill_filter_createSampleTransform(quill_graph* graph, const char* text);
@@ -77,9 +78,10 @@ void quill_filter_assignRoot(quill_graph* graph, quill_node* root);
 void quill_filter_addLibraryFunction(quill_graph* graph, const char* text);
 
 void quill_filter_setSamplerNeedsSRGBToLinear(quill_graph* graph);
-void quill_filter_setSamplerSwizzleMask(quill_graph* graph, const char* mask);    // appended to the colour
+// A swizzle such as ".bgra", which is appended to the colour.
+void quill_filter_setSamplerSwizzleMask(quill_graph* graph, const char* mask);
 void quill_filter_setSamplerSwizzleMacro(quill_graph* graph, const char* macro);  // an expression of the colour `s`
-// The root's kernel writes the destination by the functions of the standard library; nobody writes its result.
+// The root's kernel writes the destination by the functions of the standard library, and its result isn't used.
 void quill_filter_setKernelWritesDestination(quill_graph* graph);
 // OpenGL: images and their transforms are elements of the samplers' arrays.
 void quill_filter_setImagesInArrays(quill_graph* graph);

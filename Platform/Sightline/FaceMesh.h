@@ -16,7 +16,7 @@ enum Side { Left, Right };
 
 struct EyeSpots {
   uint16_t lids[8];      // from the left corner over the upper lid to the right corner, and back along the lower one
-  uint16_t opening[16];  // the same outline with all points
+  uint16_t opening[16];  // all mesh points of that outline, in the same order
   uint16_t iris[1], irisRim[4];
 };
 inline constexpr EyeSpots kEyes[2] = {

@@ -4,7 +4,7 @@
 #include "Sightline/FaceParts.h"
 #include "Sightline/Observation.h"
 
-// A face, from forehead to chin. The confidence is the probability that it really is a face. Observations
+// A face, from the eyebrows to the chin. The confidence is the probability that it really is a face. Observations
 // can be archived.
 class OQFaceObservation final : public OQDetectedObjectObservation {
   BW_CLASS(OQFaceObservation)
@@ -27,7 +27,7 @@ class OQFaceObservation final : public OQDetectedObjectObservation {
   float faceJunkinessIndex() const { return isNil() ? 0 : 1 - confidence(); }
   float faceOrientationIndex() const { return 0; }  // results always refer to the upright image
 
-  // These are empty until the request for them was performed.
+  // Landmarks, attributes and the other parts are empty until a request has added them.
   Ref<OQFaceLandmarks2D> landmarks() const;
   OQFaceAttributes faceAttributes() const;
   OQPose pose() const;  // the identity if it wasn't requested
@@ -37,7 +37,7 @@ class OQFaceObservation final : public OQDetectedObjectObservation {
   void encodeWithCoder(BWCoder&) const override;
   bool initWithCoder(BWCoder&) override;
 
-  // Only for requests.
+  // Internal: the parts that requests can add to an observation.
   enum Part : uint32_t {
     Landmarks = 1,
     Attributes = 2,

@@ -30,7 +30,7 @@ class OQFaceLandmarks2D final : public BWObject {
   OQFaceLandmarks2D(std::shared_ptr<const sightline::FaceMesh> mesh, float confidence)
       : mesh_(std::move(mesh)), confidence_(confidence) {}
   float confidence() const { return confidence_; }
-  uint64_t requestRevision() const { return mesh_ ? 3 : 0; }  // the first revision with pupils
+  uint64_t requestRevision() const { return mesh_ ? 3 : 0; }  // revision 3 was the first with pupils
 
   using Region = Ref<OQFaceLandmarkRegion2D>;
   Region allPoints() const;    // the points of all other regions
@@ -53,7 +53,7 @@ class OQFaceLandmarks2D final : public BWObject {
 };
 
 inline constexpr const char* OQFaceAttributeSmiling = "OQFaceAttributeSmiling";
-inline constexpr const char* OQFaceAttributeEyesClosed = "OQFaceAttributeEyesClosed";  // both eyes
+inline constexpr const char* OQFaceAttributeEyesClosed = "OQFaceAttributeEyesClosed";  // both eyes are closed
 
 struct OQFaceAttributeLabel {
   std::string_view identifier;
@@ -85,7 +85,7 @@ enum OQFaceSegment : uint64_t {
 class OQFaceSegments final : public BWObject {
   BW_CLASS(OQFaceSegments)
   explicit OQFaceSegments(std::shared_ptr<const sightline::FaceMesh> mesh = nullptr) : mesh_(std::move(mesh)) {}
-  LXRect boundingBox() const;  // of the face
+  LXRect boundingBox() const;  // the face's bounding box
 
   // A probability map of a segment over a normalised region: 'L00f', upright. It is 0 for bits without a segment. With
   // `normalize` it has 256 × 256 values, otherwise one for each pixel of the analysed image. Nil, with an error, if the

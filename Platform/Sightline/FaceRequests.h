@@ -14,8 +14,8 @@ class OQVisagenRequest : public OQRequest {
   // Relative to the image's shorter side. Smaller faces are left out, and the search is only as fine as
   // this size needs.
   std::optional<float> visagenMinimumFaceSize;
-  int visagenNumberOfDetectionAngles =
-      1;  // evenly spaced over 360°; each angle finds heads that are tilted up to 60° from it
+  // The angles are evenly spaced over 360°. Each finds heads that are tilted up to 60° from it.
+  int visagenNumberOfDetectionAngles = 1;
   bool visagenEnhanceEyesAndMouthLocalization = false;
   bool visagenExtractBlink = false, visagenExtractSmile = false;
 

@@ -7,7 +7,7 @@
 // and largest first.
 class OQDetectRectanglesRequest final : public OQRequest {
   BW_CLASS(OQDetectRectanglesRequest)
-  float minimumSize = 0.2f;                              // of the longer side, relative to the image's shorter side
+  float minimumSize = 0.2f;  // length of a rectangle's longer side, relative to the image's shorter side
   float minimumAspectRatio = 0, maximumAspectRatio = 1;  // shorter side divided by longer side
   float quadratureTolerance = 30;                        // mean deviation of the corners from 90°, in degrees
   float minimumConfidence = 0;

@@ -26,7 +26,7 @@ bool OQImageRequestHandler::performRequests(const std::vector<Ref<OQRequest>>& r
   }
   for (const auto& request : requests) request->results_ = nullptr;
   const Ref<Plexa>& surface = buffer_->plexa();
-  if (!buffer_) {  // keeps the error of whoever failed to create the buffer
+  if (!buffer_) {  // if creating the buffer has already set an error, that one is kept
     BWError::fill(error, kOQErrorDomain, kOQErrorInvalidArgument, "There is no picture.");
     return false;
   }

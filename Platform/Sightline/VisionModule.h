@@ -60,7 +60,7 @@ struct Quadrilateral {
 };
 
 struct RectangleSearch {
-  float minimumSize;                             // of the longer side, relative to the image's shorter side
+  float minimumSize;  // length of a rectangle's longer side, relative to the image's shorter side
   float minimumAspectRatio, maximumAspectRatio;  // shorter side divided by longer side
   float quadratureTolerance;                     // mean deviation of the corners from 90°, in degrees
   float minimumConfidence;

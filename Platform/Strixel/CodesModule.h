@@ -26,22 +26,23 @@ inline constexpr std::string_view kLevels = "MLHQ";
 inline constexpr int modulesAcross(int version) { return 17 + 4 * version; }
 
 struct QRSymbol {
-  std::array<Point, 4> corners;  // its own top left, bottom left, bottom right and top right, however it lies
+  std::array<Point, 4> corners;  // top left, bottom left, bottom right and top right of the upright symbol
   int version, level, mask;
-  std::vector<uint8_t> payload;  // the data code words, corrected
+  std::vector<uint8_t> payload;  // the data codewords after error correction
 };
 
-// A message for a new symbol. What is 0 is left to the encoder.
+// A message for a new symbol. The encoder chooses all values that are 0.
 struct Message {
   enum Kind { QR, Aztec, PDF417, CompactPDF417, Code128 } kind;
   std::string_view bytes;
-  bool isText = true;  // in UTF-8, else bytes as they are
+  bool isText = true;  // true for UTF-8, false for binary data
   // How much error correction. QR: 1 to 4 for L, M, Q and H. Aztec: 1 to 4 for 10, 23, 36 and 50 percent. PDF417: the
   // levels from 0 on, counted from 1.
   int correction = 0;
-  int size =
-      0;  // Aztec: the layers of a compact symbol, or 4 more than those of a full one. PDF417: the columns of data
-  int rows = 0;  // PDF417
+  // Aztec: the number of layers of a compact symbol, or 4 more than that of a full one. PDF417: the number of data
+  // columns.
+  int size = 0;
+  int rows = 0;  // only for PDF417
 };
 
 // A symbol without margins, the top row first.
@@ -55,7 +56,7 @@ struct Modules {
 struct Module {
   std::vector<QRSymbol> (*qrSymbols)(const Pixels&);
   Modules (*write)(const Message&);
-  Modules (*drawQR)(const QRSymbol&);  // as it was read; the corners don't matter
+  Modules (*drawQR)(const QRSymbol&);  // draws a symbol that was read before; ignores its corners
 };
 
 inline constexpr const char* kModuleSymbol = "strixel_module";

@@ -1,4 +1,4 @@
-// A payload is a row of segments, each of a mode, a count and so many characters (ISO/IEC 18004, 7.4).
+// A payload consists of segments. Each has a mode, a character count and that many characters (ISO/IEC 18004, 7.4).
 #include "Strixel/QRPayload.h"
 
 #include <iconv.h>
@@ -57,18 +57,18 @@ std::optional<std::string> inUTF8(std::string bytes, const char* encoding) {
   return converted ? std::optional(text) : std::nullopt;
 }
 
-// Japanese codes are full of Shift JIS without saying so. An accented letter of Latin-1 may be half of a Japanese one
-// too, but unlike that it rarely has others beside it.
+// Many Japanese QR codes contain Shift JIS without declaring it by an ECI. A single accented letter of Latin-1 may look
+// like a Japanese character, too, so this requires several in a row.
 bool looksLikeShiftJIS(const std::string& bytes) {
-  int wide = 0, narrow = 0;  // characters in a row
+  int wide = 0, narrow = 0;  // consecutive characters of two bytes, and of one
   for (size_t i = 0; i < bytes.size() && wide < 2 && narrow < 3; i++) {
     const auto byte = static_cast<uint8_t>(bytes[i]);
-    const bool isNarrow = byte >= 0xA1 && byte <= 0xDF;  // katakana
+    const bool isNarrow = byte >= 0xA1 && byte <= 0xDF;  // half-width katakana
     narrow = isNarrow ? narrow + 1 : 0;
     if (byte < 0x80) wide = 0;
     if (byte < 0x80 || isNarrow) continue;
     i++;
-    wide += byte < 0xA0;  // no letters of Latin-1
+    wide += byte < 0xA0;  // Latin-1 has no letters below 0xA0
   }
   return wide >= 2 || narrow >= 3;
 }
@@ -79,7 +79,7 @@ class Parser {
       : payload_(payload), sizeClass_((version > 9) + (version > 26)), encoding_(encoding), unnamed_(encoding) {}
 
   std::optional<std::string> text() {
-    // A full symbol needs no end mark.
+    // A full symbol needs no terminator.
     while (!broken_ && bitsLeft() >= 4)
       if (const unsigned mode = take(4); mode != kEnd)
         segment(mode);
@@ -113,12 +113,12 @@ class Parser {
         break;
       case kKanji: pairs(kKanjiSet); break;
       case kHanzi:
-        broken_ |= take(4) != 1;  // the only subset that there is
+        broken_ |= take(4) != 1;  // subset 1, GB 2312, is the only one
         pairs(kHanziSet);
         break;
       case kECI: changeEncoding(); break;
       case kStructuredAppend:
-        take(16);  // its place among the symbols of a longer message
+        take(16);  // the symbol's index in a message of several symbols, their number, and a parity byte
         break;
       case kApplication: take(8); [[fallthrough]];
       case kGS1: hasFields_ = true; break;
@@ -161,7 +161,7 @@ class Parser {
 
   void changeEncoding() {
     convertPending(encoding_);
-    size_t bytes = 1;  // of the number: one more for each 1 that it begins with
+    size_t bytes = 1;  // the ECI number has one more byte for each 1 that it begins with
     while (bytes <= 3 && take(1)) bytes++;
     broken_ |= bytes > 3;
     const unsigned number = take(7 * bytes);
@@ -182,7 +182,7 @@ class Parser {
   const std::span<const uint8_t> payload_;
   const int sizeClass_;
   const char* encoding_;
-  const char* const unnamed_;  // the encoding where the payload names none
+  const char* const unnamed_;  // the encoding of payloads that don't declare one by an ECI
   size_t position_ = 0;
   bool broken_ = false, hasFields_ = false;
   std::string pending_, text_;

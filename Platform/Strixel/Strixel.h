@@ -9,14 +9,15 @@
 #include "Lattix/Geometry.h"
 #include "Strixel/CodesModule.h"
 
-// Frame information has an array of symbols.
+// The key of the array of symbols in a search's result.
 inline constexpr const char* kSTXBSymbolDescriptionArray = "SymbolDescriptionArray";
 // The keys of the dictionary that describes a symbol.
 inline constexpr const char* kSTXBBarcodeType = "BarcodeType";        // the name of a symbology
-inline constexpr const char* kSTXBBarcodeRawData = "BarcodeRawData";  // its data code words, corrected
+inline constexpr const char* kSTXBBarcodeRawData = "BarcodeRawData";  // the data codewords after error correction
 inline constexpr const char* kSTXBBarcodeString = "BarcodeString";
 inline constexpr const char* kSTXBCodeProperties = "CodeProperties";
-// Its own top left, bottom left, bottom right and top right, each with "X" and "Y" from the buffer's top left corner.
+// The top left, bottom left, bottom right and top right corner of the upright symbol, each with "X" and "Y" in pixels
+// from the buffer's top left corner.
 inline constexpr const char* kSTXBCodeLocation = "CodeLocation";
 // The properties of a QR symbol. A search gives the level as an index of "MLHQ".
 inline constexpr const char* kSTXBErrorCorrectionLevel = "ErrorCorrectionLevel";
@@ -25,12 +26,12 @@ inline constexpr const char* kSTXBQRMask = "QRMASK";
 
 inline constexpr const char* kSTXBSymbologyQR = "QR";
 
-// The settings of a search, which at first looks for nothing.
+// The settings of a search. By default, no symbology is enabled.
 struct STXBConfig;
-STXBConfig* STXBConfigCreate();  // opens the module that searches; null without it
+STXBConfig* STXBConfigCreate();  // null if the module for codes is missing
 void STXBConfigFree(STXBConfig*);
 void STXBConfigSetSymbologiesEnabled(STXBConfig*, const std::vector<std::string_view>& names);
-void STXBConfigSetMaxQRModuleSamples(STXBConfig*, int count);  // along a side: symbols with more are left out
+void STXBConfigSetMaxQRModuleSamples(STXBConfig*, int count);  // modules along a side; larger symbols are left out
 
 // Searches the Y' plane of an 8-bit Y'CbCr buffer, within a rectangle that counts from its top left corner. Nil for
 // other buffers, and when memory runs out.

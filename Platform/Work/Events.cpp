@@ -135,10 +135,10 @@ class Events {
     for (Handler& handler : pressureHandlers()) async(std::move(handler));
   }
 
-  // For Fork.h.
+  // Fork.cpp holds this lock during fork().
   std::mutex& lock() { return lock_; }
   void reset() {
-    std::construct_at(&change_);  // it counts the parent's thread as a waiter
+    std::construct_at(&change_);  // the old one still counts the parent's thread as a waiter
     running_ = false;
   }
 
@@ -188,7 +188,7 @@ class Events {
     }
   }
 
-  MemoryLook memory_;  // only used by the thread
+  MemoryLook memory_;  // only used by the thread that runs the events
   std::mutex lock_;    // guards what follows
   std::condition_variable change_;
   bool running_ = false;

@@ -23,9 +23,10 @@ class FileWatch {
 
 // Calls the handler whenever memory runs short, for the life of the process.
 void onMemoryPressure(std::function<void()> handler);
-// Calls those handlers on the pool, as if memory were short.
+// Calls the handlers for memory pressure on the pool, as if memory were short.
 void reportMemoryPressure();
-// Calls them on this thread. Do that when an allocation has failed, before you try it again.
+// Calls the handlers for memory pressure on this thread. Do that when an allocation has failed, before you try it
+// again.
 void relieveMemoryPressure();
 
 }  // namespace work

@@ -18,7 +18,7 @@ class FairMutex {
   void lockAsFirst();
 
   std::mutex mutex_;
-  std::atomic<bool> isReserved_{false};  // for the first waiter; all others queue
+  std::atomic<bool> isReserved_{false};  // only the first waiter may take the mutex; all other threads queue
   std::mutex queueLock_;                 // guards what follows
   Waiter *first_ = nullptr, *last_ = nullptr;
 };

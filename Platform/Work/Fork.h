@@ -9,9 +9,9 @@ void installForkHandlers();  // call this before starting a thread that lasts
 
 std::mutex& poolLock();
 std::mutex& eventsLock();
-// The caller of these holds both locks.
+// The caller of the functions below must hold both locks.
 bool isPoolIdle();  // true as well while an application's thread waits for the pool: fork() doesn't wait for renders
-void resetPool();   // without threads
+void resetPool();   // for a child of fork(), which has none of the pool's threads
 void resetEvents();
 
 }  // namespace work

@@ -41,7 +41,7 @@ const GroupLimits& ownGroups() {
 }
 
 size_t allowedProcessors() {
-  cpu_set_t mask;  // the process's, as this thread may be pinned to one CPU
+  cpu_set_t mask;  // affinity of the process, as this thread may be pinned to one CPU
   if (sched_getaffinity(getpid(), sizeof mask, &mask) != 0) return std::thread::hardware_concurrency();
   return static_cast<size_t>(CPU_COUNT(&mask));
 }
@@ -97,7 +97,7 @@ uint64_t addressSpaceLeft() {
   if (addresses == RLIM_INFINITY && data == RLIM_INFINITY) return UINT64_MAX;
   if (access("/proc/self", F_OK) != 0) return std::min(addresses, data) / 2;  // a guess, where /proc is missing
   std::ifstream file("/proc/self/statm");
-  uint64_t taken[6];  // in pages; the first are all addresses, the last those of data
+  uint64_t taken[6];  // in pages; the first number is the whole address space, the last one the data
   for (uint64_t& pages : taken)
     if (!(file >> pages)) return 0;
   const auto left = [](uint64_t limit, uint64_t pages) {

@@ -9,7 +9,7 @@ namespace work {
 // the pool calls it instead: the callback may lock a mutex whose owner waits for that queue.
 void callOutsideQueues(std::function<void()>);
 
-// Moves an application's object into a shared_ptr that destroys it in the same way.
+// Moves an application's object into a shared_ptr that destroys it outside of queues, as above.
 template <class T>
 std::shared_ptr<const T> destroyedOutsideQueues(T object) {
   return {new T(std::move(object)), [](const T* own) { callOutsideQueues([own] { delete own; }); }};

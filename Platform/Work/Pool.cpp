@@ -98,7 +98,7 @@ void runQueued(Item* i) {
   exchangePriority(before);
 }
 
-constinit std::atomic<int> callers = 0;  // application's threads in a PoolCallScope
+constinit std::atomic<int> callers = 0;  // number of an application's threads in a PoolCallScope
 
 class Pool {
  public:
@@ -116,7 +116,8 @@ class Pool {
     items_.push(i);
     engage(guard);
   }
-  // False when the caller is no worker, or is counted already.
+  // Stops counting this worker as running, so that another can start. False if the caller is no worker, or isn't
+  // counted any more.
   bool beginBlocking() {
     if (!self) standIn();
     if (!self || self->blocking) return false;
@@ -132,7 +133,7 @@ class Pool {
     running_++;
   }
 
-  // For Fork.h.
+  // Fork.cpp holds this lock during fork().
   std::mutex& lock() { return lock_; }
   bool isIdle() const { return self || callers || (items_.empty() && parked_.size() == total_); }
   void reset() {
@@ -140,7 +141,7 @@ class Pool {
     parked_.clear();
     total_ = running_ = 0;
     watched_ = watching_ = false;
-    std::construct_at(&watch_);  // it counts the parent's watcher as a waiter
+    std::construct_at(&watch_);  // the old one still counts the parent's watcher as a waiter
     self = nullptr;
   }
 
@@ -224,7 +225,7 @@ class Pool {
   // pool doesn't know of: the watcher stops counting them as running, so that others can start.
   void watch() {
     std::unique_lock guard(lock_);
-    int idle = 0;  // looks in a row at which no item had begun
+    int idle = 0;  // number of looks in a row at which no item had begun
     for (;;) {
       while (items_.empty()) {
         watching_ = false;
@@ -261,16 +262,17 @@ class Pool {
   // threads only start if no work makes progress.
   const size_t usualWorkers_ =
       std::min<size_t>(mostWorkers_, std::max<size_t>(processors_, addressSpaceLeft() / 4 / kThreadHeap));
-  static constexpr int kPatience = 500;  // looks, of two milliseconds: a program may take half a second to compile
-  std::mutex lock_;                      // guards all of this
+  // Looks without progress, two milliseconds each: a program may take half a second to compile.
+  static constexpr int kPatience = 500;
+  std::mutex lock_;  // guards the members below
   Waiting items_;
-  uint64_t progress_ = 0;  // items begun
-  size_t total_ = 0;       // threads
+  uint64_t progress_ = 0;  // number of items that have begun
+  size_t total_ = 0;       // number of threads
   size_t allowed_ = usualWorkers_;
-  size_t running_ = 0;  // threads that neither wait nor are parked
+  size_t running_ = 0;  // number of threads that neither wait nor are parked
   std::vector<Worker*> workers_, parked_;
   bool watched_ = false;   // the watcher exists
-  bool watching_ = false;  // and is awake
+  bool watching_ = false;  // the watcher is awake
   std::condition_variable watch_;
 };
 

@@ -12,7 +12,7 @@
 namespace work {
 namespace {
 
-constinit std::atomic<int> working[3];  // by priority: threads at work, and queued items
+constinit std::atomic<int> working[3];  // number of working threads and queued items at each priority
 constinit thread_local Priority current = Priority::None;
 
 void count(Priority p, int change) {

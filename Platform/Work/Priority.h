@@ -12,7 +12,7 @@ enum class Priority : int8_t { High, Usual, Low, None };
 class PriorityScope {
  public:
   explicit PriorityScope(Priority);
-  explicit PriorityScope(int priority)  // below, at or above 0
+  explicit PriorityScope(int priority)  // below 0 is Low, 0 is Usual, above 0 is High
       : PriorityScope(priority > 0   ? Priority::High
                       : priority < 0 ? Priority::Low
                                      : Priority::Usual) {}

@@ -7,10 +7,10 @@ namespace work {
 
 // The priority at which this thread is counted; None while it waits.
 Priority currentPriority();
-Priority exchangePriority(Priority);  // returns the one before
+Priority exchangePriority(Priority);  // returns the previous priority
 
 void countQueued(Priority, int change);
 
-void resetPriorityCounts();  // in a child of fork(): leaves only this thread's
+void resetPriorityCounts();  // for a child of fork(): counts only the calling thread
 
 }  // namespace work

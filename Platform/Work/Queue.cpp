@@ -52,7 +52,7 @@ void Queue::serve() {
     } while (!done && !root_.waiting_.load(std::memory_order_relaxed));
   }
   if (isRoot) unlock();
-  if (!done) schedule();  // callers of sync first, then the rest
+  if (!done) schedule();  // callers of sync() go first, then the remaining items
 }
 
 // Locks a root queue. If another thread holds the lock, false is returned, and that thread schedules another turn.

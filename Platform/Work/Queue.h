@@ -91,7 +91,7 @@ class Queue : public std::enable_shared_from_this<Queue> {
   // Only used in root queues.
   std::mutex running_;                // held while any of its queues runs
   std::atomic<bool> owed_{false};     // a turn was refused while it was locked: unlock() schedules another
-  std::atomic<uint32_t> waiting_{0};  // callers of sync
+  std::atomic<uint32_t> waiting_{0};  // number of threads that wait in sync()
 
   mutable std::mutex lock_;  // guards what follows
   ItemList items_;

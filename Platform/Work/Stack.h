@@ -9,8 +9,8 @@ namespace work {
 // done. Exceptions of the function are thrown here. Throws std::bad_alloc if there is no memory for the stack.
 void callOnStack(size_t bytes, const std::function<void()>&);
 
-// The same, but calls the function directly if this thread's stack has that many bytes left. Most threads have, but
-// those of servers often have small stacks.
+// Calls the function directly if this thread's stack has that many bytes left, otherwise like callOnStack(). Most
+// threads have enough, but those of servers often have small stacks.
 void callWithStack(size_t bytes, const std::function<void()>&);
 
 // Returns how many bytes are left on this thread's stack: a huge number if the system doesn't tell, and 0 on a stack

@@ -130,7 +130,8 @@ std::set<Format> supported2DFormats(cl_context context, cl_mem_flags access) {
   cl.GetSupportedImageFormats(context, access, CL_MEM_OBJECT_IMAGE2D, count, listed.data(), nullptr);
   std::set<Format> formats;
   for (const auto [order, type] : listed) {
-    const bool wrong = type == CL_HALF_FLOAT && order != CL_RGBA;  // a common driver lists them, and computes nonsense
+    // A common driver lists these formats, but computes nonsense with them.
+    const bool wrong = type == CL_HALF_FLOAT && order != CL_RGBA;
     if (!wrong) formats.insert({order, type});
   }
   return formats;
@@ -149,7 +150,8 @@ void prepareEnvironment() {
       isSet("XDG_CACHE_HOME") || isSet("HOME") ? "" : "POCL_CACHE_DIR=" + privateFolder();
   static const std::pair<const char*, const char*> kSettings[] = {
       {"POCL_CACHE_DIR", programs.c_str()},
-      {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},  // otherwise each new width compiles anew
+      // Otherwise the driver compiles a kernel again for each new width.
+      {"POCL_WORK_GROUP_SPECIALIZATION", "POCL_WORK_GROUP_SPECIALIZATION=0"},
       {"HWLOC_PLUGINS_PATH", "HWLOC_PLUGINS_PATH=/dev/null"}};
   [[maybe_unused]] static const auto* const list = [] {
     auto* const all = new std::vector<char*>;
@@ -206,7 +208,7 @@ bool hasRoomForPrograms() {
   for (;; folder = folder.parent_path()) {
     const bool isThere = statvfs(folder.empty() ? "." : folder.c_str(), &disk) == 0;
     if (isThere) return disk.f_bavail * disk.f_frsize >= kLeast;
-    if (!folder.has_relative_path()) return true;  // nobody can tell
+    if (!folder.has_relative_path()) return true;  // the free space can't be determined
   }
 }
 

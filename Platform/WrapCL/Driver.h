@@ -60,7 +60,7 @@ struct Device {
   cl_device_id id = nullptr;
   cl_context context = nullptr;
 
-  // Its limits. These values apply if the device doesn't tell.
+  // Limits of the device. These values apply if the driver doesn't tell.
   size_t imageSide = 0, parameterBytes = 256, groupWidth = 1;
   cl_uint readImages = 128, constantArguments = 8;
   cl_ulong allocationBytes = 0;

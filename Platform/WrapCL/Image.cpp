@@ -52,7 +52,7 @@ Image::Image(const Device& device, const Pixels& p, cl_mem_flags access) : pixel
     return owner.get();
   };
   const size_t given = bytesPerPixel(p.format), pixel = bytesPerPixel(shown);
-  if (!pixels_.first) {  // now, so that a lack of memory is known before a kernel runs
+  if (!pixels_.first) {  // allocate now, so that a lack of memory is known before a kernel runs
     pixels_.first = allocated(own_, given);
     pixels_.rowBytes = p.width * given;
   }

@@ -10,7 +10,7 @@ struct Context;
 class LXLContext : public BWObject {
   BW_CLASS(LXLContext)
   LXLContext() = default;
-  explicit LXLContext(wrapgl::Context* handle) : handle_(handle) {}  // takes it over
+  explicit LXLContext(wrapgl::Context* handle) : handle_(handle) {}  // takes ownership of the handle
   wrapgl::Context* handle() const { return handle_; }
 
  protected:

@@ -28,7 +28,7 @@ BW_EXPORT void wrapGetFormatInfo(GLFormatIndex, GLFormatInfo*);
 BW_EXPORT wrapgl::Context* wrapLXLContextCreate(const wrapgl::Context* share, int32_t configID);
 BW_EXPORT wrapgl::Context* wrapLXLContextForRendererIDAndDisplayMask(uint32_t rendererID, const wrapgl::Context* share);
 BW_EXPORT uint32_t wrapLXLContextGetTextureMemoryMegabytes(wrapgl::Context*);
-BW_EXPORT uint64_t wrapLXLOfflineGPUs();  // a bit for each renderer
+BW_EXPORT uint64_t wrapLXLOfflineGPUs();  // one bit for each renderer, which is set if it is offline
 BW_EXPORT int32_t wrapLXLContextProfileVersion(const wrapgl::Context*);
 BW_EXPORT int32_t wrapLXLGetPixelFormat(const wrapgl::Context*);
 BW_EXPORT void wrapMBGLContextRelease(wrapgl::Context*);

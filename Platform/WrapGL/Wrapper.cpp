@@ -42,7 +42,7 @@ const EntryPoints* load(std::string& problem) {
   WRAPGL_ENTRY_POINTS(WRAPGL_FIND)
 #undef WRAPGL_FIND
   if (!complete) return nullptr;
-  const work::ProcessAffinity affinity;  // the driver starts threads for all processors
+  const work::ProcessAffinity affinity;  // the driver starts threads, which inherit the affinity
   table.GLIsUsable();                    // loads the driver, and the driver its compiler
   return new EntryPoints(table);
 }
@@ -151,7 +151,7 @@ GLint MacroContext::integer(GLenum name) const {
 }
 
 bool MacroContext::hadError() const {
-  constexpr int kKindsOfError = 8;  // a lost context reports errors for ever
+  constexpr int kKindsOfError = 8;  // a limit, because a lost context reports errors for ever
   int count = 0;
   while (count < kKindsOfError && commands_->GetError() != GL_NO_ERROR) ++count;
   return count;

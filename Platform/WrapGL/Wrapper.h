@@ -8,11 +8,11 @@
 
 using OpenGLGuard = BWExitGuard<class OpenGL>;
 
-bool VLGLIsUsable();       // there is a driver for OpenGL 3.3 that needs no window
-bool VLGLIsAccelerated();  // and it renders on a GPU
+bool VLGLIsUsable();       // whether there is a driver for OpenGL 3.3 that needs no window
+bool VLGLIsAccelerated();  // whether that driver renders on a GPU
 GLFormatInfo VLGLGetFormatInfo(GLFormatIndex);
 
-// A context without a framebuffer. One that shares objects with another is made on that one's display.
+// Creates a context without a framebuffer. A context that shares objects with another one uses its display.
 Ref<LXLContext> VLLXLContextCreate(const Ref<LXLContext>& share, const Ref<LXLPixelFormat>&);
 int32_t VLLXLContextProfileVersion(const LXLContext&);              // kNoProfile when it isn't for desktop OpenGL
 uint32_t VLLXLContextGetTextureMemoryMegabytes(const LXLContext&);  // 0 when the driver doesn't tell
@@ -35,7 +35,8 @@ class MacroContext {
   explicit operator bool() const { return commands_; }
   const GLCommands* operator->() const { return commands_; }
   GLint integer(GLenum name) const;
-  bool hadError() const;  // since the last call; not for applications' contexts, as it clears their errors
+  // Whether an OpenGL error occurred since the last call. Not for applications' contexts, as it clears their errors.
+  bool hadError() const;
 
  private:
   const OpenGLGuard guard_;

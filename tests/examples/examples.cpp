@@ -304,6 +304,8 @@ TEST_F(Example, recipes) {
   expectPart("painted.jpg", {2, 92, 36, 16}, VLImage::redImage());
   expectPart("painted.jpg", {48, 0, 200, 512}, upright);
   expectPart("undone.jpg", {0, 0, 256, 512}, upright);
+  expectPart("brushed.jpg", {2, 92, 36, 16}, upright->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}}));
+  expectPart("brushed.jpg", {48, 0, 200, 512}, upright);
   const LXRect redStripe{236, 490, 16, 16}, blueBadge{110, 332, 25, 25};
   expectPart("red.jpg", redStripe, upright);
   expectPart("red.jpg", blueBadge, upright->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0}}), 6);

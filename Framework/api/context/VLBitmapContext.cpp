@@ -66,6 +66,7 @@ void VLBitmapContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect,
   }
   const double sx = in.width / from.width, sy = in.height / from.height;
   const auto placed = image->imageByApplyingTransform({sx, 0, 0, sy, in.x - sx * from.x, in.y - sy * from.y});
-  const bool isBeside = LXRectIsEmpty(LXRectIntersection(bounds_, placed->extent()));  // of which nothing is rendered
+  // For an image beside the bounds, render() would write no pixels.
+  const bool isBeside = LXRectIsEmpty(LXRectIntersection(bounds_, placed->extent()));
   VLContext::render(isBeside ? VLImage::clearImage() : placed, bitmap_, rowBytes_, bounds_, format_, space);
 }

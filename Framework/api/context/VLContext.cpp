@@ -26,7 +26,7 @@ Ref<QRNCommandQueue> VLContext::internalCommandQueue() const {
 }
 Ref<QRNCommandQueue> VLContext::clientCommandQueue() const { return onClientQueue_ ? internalCommandQueue() : nullptr; }
 
-// Settings.
+// Settings of a context.
 
 VLFormat VLContext::workingFormat() const { return context_ ? context_->workingFormat : 0; }
 Ref<LXColorSpace> VLContext::workingColorSpace() const { return context_ ? context_->workingColorSpace() : nullptr; }
@@ -39,7 +39,7 @@ Ref<BWObject> VLContext::objectForKey(std::string_view key) const {
   return context_ ? contextSetting(*context_, key, "objectForKey") : nullptr;
 }
 void VLContext::setObject(Any value, std::string_view key) {
-  // A render keeps the settings that it started with.
+  // Waits for a running render, which keeps the settings that it started with.
   if (context_) inTurn(*context_, "setObject", [&] { changeContextSetting(*context_, key, value, "setObject"); });
 }
 
@@ -68,7 +68,7 @@ void VLContext::_renderInTurn(const std::function<void(const Ref<VL::Context>&)>
   // An application's provider can't know the library's own contexts, and could deadlock on one that is busy: it gets a
   // clone.
   if (isLibrarys_ && isTaken_.exchange(true)) return _createClone()->_renderInTurn(render);
-  const Ref<VLContext> kept(this);  // a provider may release the application's last reference
+  const Ref<VLContext> kept(this);  // a provider may release the application's last reference to this context
   struct Taken {
     std::atomic<bool>& flag;
     ~Taken() { flag = false; }

@@ -17,7 +17,7 @@ namespace {
 constexpr const char* kInternalLabel = "org.velorin-Internal";
 const char* labelFor(const BWDictionary& options) { return options[kSkinframe] ? kInternalLabel : VL::kIdentifier; }
 
-// Each returns nil for unsupported options.
+// These functions make the context of a backend. They return nil for unsupported options.
 Ref<VL::Context> softwareContext(const BWDictionary& options, bool cpuOnly, const char* method) {
   auto read = readContextOptions(options);
   if (!read) return nullptr;
@@ -47,7 +47,8 @@ Ref<VL::Context> contextOnDevice(const Ref<QRNDevice>& device, const BWDictionar
   return contextOnQueue(VLQuarnCommandQueueCreate(labelFor(options), device), options, method);
 }
 
-// The software renderer is also the fallback if nothing else runs. It then leaves no render to a GPU.
+// Chooses the backend by the options and the machine. If nothing else runs, it is the software renderer, which then
+// leaves no render to a GPU.
 Ref<VL::Context> chosenContext(const BWDictionary& options, const char* method) {
   const Ref<BWObject> software = options[kVLContextUseSoftwareRenderer], quarn = options[kVLContextUseQuarnRenderer];
   if (software->intValue() == 2 && can_use_quarn()) return softwareContext(options, false, method);
@@ -143,5 +144,5 @@ Ref<VLContext> VLContext::_cachedContext(const std::string& name, const Ref<BWDi
     made->isLibrarys_ = true;
     cache.insert(name, made);
   }
-  return cache.find(name);  // the first one, when two threads made one each
+  return cache.find(name);  // if two threads made a context each, both use the first one
 }

@@ -44,7 +44,7 @@ Ref<LXLayer> VLContext::createLXLayerWithSize(LXSize size) const {
   return LXLayerCreateWithContext(like, size);
 }
 
-// The nearest format to that of the bitmap.
+// Returns the pixel format that is nearest to that of the bitmap.
 static VL::PixelFormat formatOf(const LXImageDescription& d) {
   const bool gray = LXColorSpaceGetModel(d.colorSpace) == kLXColorSpaceModelMonochrome;
   if (d.bitmapInfo & kLXBitmapFloatComponents) {
@@ -86,7 +86,7 @@ void VLContext::drawImage(const Ref<VLImage>& image, const LXRect& inRect, const
   if (!drawing) return drawIntoFramebuffer(image, in, from);
   const LXImageDescription& d = drawing->details();
   const double x = in.width / from.width, y = in.height / from.height;
-  // Without the transparent surroundings, which would be mixed into the edge of the image.
+  // Leaves out the transparent surroundings, which would be mixed into the edge of the image.
   const LXRect pixels =
       LXRectIntersection(LXRectUnion(LXRectIntegral(from), pixelsReadFor(in, from)), LXRectIntegral(image->extent()));
   const LXRect place{in.x + (pixels.x - from.x) * x, in.y + (pixels.y - from.y) * y, pixels.width * x,

@@ -1,4 +1,4 @@
-// Images as files.
+// Writes images as files.
 #include "Codexa/ImageDestination.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/context/auxiliary-images.h"
@@ -15,7 +15,7 @@ namespace {
 struct FileKind {
   const char* type;
   bool premultiplied, withAuxiliaries;
-  std::initializer_list<const char*> settings;  // of the options, for the encoder
+  std::initializer_list<const char*> settings;  // options that are passed to the encoder
 };
 const FileKind kTIFF{kLXImageTypeTIFF, true, false, {}}, kPNG{kLXImageTypePNG, false, false, {}},
     kOpenEXR{kLXImageTypeOpenEXR, true, false, {}},
@@ -67,7 +67,7 @@ Ref<BWDictionary> fileProperties(const FileKind& kind, const VLImage& image, VL:
 // renders.
 Ref<VLContext> contextForFile(VLContext& clients) {
   const VL::Context* const own = clients._internalContext().get();
-  if (own->deviceRemoved) return Ref<VLContext>(&clients);  // it says why it can't
+  if (own->deviceRemoved) return Ref<VLContext>(&clients);  // the application's context reports why it can't render
   const Ref<VLContext> context = clients._createClone();
   if (context) context->_internalContext()->abortWith(*own, true);
   return context;

@@ -57,7 +57,7 @@ Ref<LXImage> VLContext::makeLXImage(const Ref<VLImage>& image, const LXRect& ask
     result = onDemand ? renderedOnDemand(p) : renderedNow(p);
     if (!result) return nullptr;
     result->setProperty(kDeferredKey, onDemand);
-    if (onDemand) return result;  // tells its headroom when it is asked
+    if (onDemand) return result;  // such an image determines its headroom when it is asked for it
   }
   const float headroom = p.headroom(result);
   return headroom >= 1 ? LXImageCreateCopyWithHeadroom(result, headroom) : result;

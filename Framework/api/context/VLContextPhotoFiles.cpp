@@ -1,4 +1,4 @@
-// HEIF files with 10 bits.
+// Writes HEIF files with 10 bits.
 #include <algorithm>
 #include <cmath>
 
@@ -20,7 +20,8 @@
 
 static uint32_t codeFor(const VLImage& image, bool gray) {
   if (gray) return image.isOpaque() ? 'L010' : 'LA16';
-  // With 4:2:0 chroma, the last pixels of an odd width or height would share theirs with nothing, and turn pale.
+  // With 4:2:0 chroma, the last pixels of an odd width or height would share their chroma with pixels outside the
+  // image, and turn pale.
   const bool even = std::fmod(image.extent().width, 2) == 0 && std::fmod(image.extent().height, 2) == 0;
   return image.isOpaque() && even ? 'xf20' : 'l64r';
 }
@@ -31,7 +32,7 @@ static Ref<BWObject> lightLevel(float headroom) {
   return BWData::withBytes(bytes, sizeof bytes);
 }
 
-// Whether some pixel of 16-bit components is not opaque. Alpha comes last.
+// Whether some pixel isn't opaque. Components have 16 bits, and alpha is the last one.
 static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
   bool shows = false;
   SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t width, uint64_t height, uint64_t row) {
@@ -43,7 +44,7 @@ static bool showsAlpha(const Ref<Plexa>& surface, size_t components) {
   return shows;
 }
 
-// A buffer of the image's size, with what the encoder is to know of its pixels.
+// Makes a buffer of the image's size, with the attributes of its pixels that the encoder needs.
 static Ref<DQPixelBuffer> bufferFor(const Ref<VLImage>& image, const Ref<LXColorSpace>& space) {
   const LXRect extent = image->extent();
   const auto buffer = DQPixelBufferCreate(static_cast<uint64_t>(extent.width), static_cast<uint64_t>(extent.height),

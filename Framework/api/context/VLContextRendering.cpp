@@ -1,4 +1,4 @@
-// Renders without a task: into memory, which return when the pixels are there, and into textures.
+// Renders without a task, into memory and into textures. Those into memory return when the pixels are there.
 #include <cmath>
 
 #include "Dequel/PixelBuffer.h"
@@ -57,7 +57,7 @@ bool VLContext::render(const Ref<VLImage>& image, void* bitmap, ptrdiff_t rowByt
   const auto destination = VLRenderDestination::withBitmapData(first, width, height, stride, format);
   if (!destination) return false;
   destination->setFlipped(rowBytes > 0);
-  // What the image doesn't cover is transparent.
+  // Pixels that the image doesn't cover become transparent.
   LXRect covered = LXRectOffset(LXRectIntersection(bounds, image->extent()), -bounds.x, -bounds.y);
   if (rowBytes > 0) covered.y = bounds.height - LXRectGetMaxY(covered);
   const auto clearAround = [&](const LXRect& shown) {

@@ -1,4 +1,4 @@
-// Renders as tasks, and why they may be refused.
+// Starts renders as tasks, and refuses those that can't be done.
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"

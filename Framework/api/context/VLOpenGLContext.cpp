@@ -15,7 +15,7 @@
 
 BW_CLASS_IMPLEMENT(VLOpenGLContext, VLContext)
 
-// Making them.
+// Creation of contexts.
 
 bool canUseOpenGL() { return VL::host().desktop && VLGLIsUsable(); }
 
@@ -24,7 +24,7 @@ Ref<VL::Context> openGLContext(const Ref<LXLContext>& client, const Ref<LXLPixel
   const auto read = canUseOpenGL() ? readContextOptions(options) : std::nullopt;
   if (!read) return nullptr;
   if (client) {
-    if (!options[kVLContextOutputColorSpace])  // EGL knows of none
+    if (!options[kVLContextOutputColorSpace])  // EGL doesn't tell the colour space of the output
       vl_logger_api().log(BWLog::Info,
                           "Couldn't get the colorspace from the LXLContextObj.  Using colorspace from the main display "
                           "instead.");
@@ -71,7 +71,7 @@ Ref<VLOpenGLContext> VLOpenGLContext::contextWithLXLSContext(const void*, const 
   return refuse("%{public}s is no longer supported.", "contextWithLXLSContext");
 }
 
-// Offline GPUs.
+// GPUs without a display.
 
 Ref<BWArray> VLContext::_offlineGPUs() {
   static const auto& list = *new Ref<BWArray>([] {
@@ -98,7 +98,7 @@ Ref<VLContext> VLContext::offlineGPUAtIndex(uint32_t index, const Ref<LXColorSpa
   return contextForOfflineGPUAtIndex(index, space, options, shared);
 }
 
-// Rendering.
+// Renders into textures and framebuffers.
 
 bool VLContext::_isGLBackedContext() const {
   const auto* gl = object_cast<VL::GLContext>(context_.get());

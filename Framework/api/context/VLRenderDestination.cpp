@@ -33,9 +33,9 @@ VLRenderDestination::VLRenderDestination(Ref<VL::RenderDestination> destination,
   clamped_ = unpremultiplied || (!wide && !VL::format_only_alpha(f) && !VL::format_is_float(f));
 }
 
-// Memory.
+// Destinations in memory.
 
-// Its name tells the cause of the crash in a crash report.
+// The name of this function tells the cause of the crash in a crash report.
 [[gnu::noinline]] static void crashed_because_nonaddressable_memory_was_passed_to_a_render(
     const volatile uint8_t* first, const volatile uint8_t* last) {
   static_cast<void>(*first);
@@ -78,7 +78,7 @@ Ref<VLRenderDestination> VLRenderDestination::withBitmapData(void* data, size_t 
   return made;
 }
 
-// Surfaces.
+// Destinations in surfaces.
 
 bool VLRenderDestination::_canHaveSurfaceFormat(VL::PixelFormat f) {
   switch (f) {
@@ -168,7 +168,7 @@ Ref<VLRenderDestination> VLRenderDestination::withSurfaceProvider(size_t width, 
 
 Ref<Plexa> VLRenderDestination::surface() const { return as<Plexa>(surface_); }
 
-// Textures.
+// Destinations in textures.
 
 Ref<VLRenderDestination> VLRenderDestination::withQRNTexture(const Ref<QRNTexture>& texture,
                                                              const Ref<QRNCommandBuffer>& commands) {
@@ -219,7 +219,7 @@ static const VL::RenderToTexture* asTexture(const VL::RenderDestination* d) {
   return is ? static_cast<const VL::RenderToTexture*>(d) : nullptr;
 }
 
-// Settings.
+// Settings of destinations.
 
 bool VLRenderDestination::_canHoldColorSpace(VL::PixelFormat f, const Ref<LXColorSpace>& space) {
   return LXColorSpaceSupportsOutput(space) &&
@@ -276,7 +276,7 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
                colorSpace() ? Any(Ref<BWObject>(colorSpace())) : Any(Ref<BWObject>(BWNull::null())));
   if (alphaMode_ != NoAlpha) options->set(kVLImagePremultiplied, alphaMode_ == Premultiplied);
   if (yccMatrix_) options->set(kVLImageYCCMatrix, yccMatrix_);
-  // In this mode the values of the alpha channel are arbitrary, and colours aren't premultiplied. OpenGL textures,
+  // With NoAlpha, the values of the alpha channel are arbitrary, and colours aren't premultiplied. OpenGL textures,
   // whose format isn't known, may have such a channel.
   const bool alphaIsNone = alphaMode_ == NoAlpha && (VL::format_has_alpha(format_) || !format_);
   if (alphaIsNone) options->set(kAlphaSkip, true);
@@ -288,7 +288,8 @@ Ref<VLImage> VLRenderDestination::imageRepresentation() const {
     image = VLImage::imageWithQRNTexture(to->texture(), options);
   } else if (const auto* gl = object_cast<VL::RenderToGLTexture>(destination_.get())) {
     options->set(kVLImageTextureTarget, static_cast<uint32_t>(gl->texture.target));
-    options->set(kAsStored, static_cast<bool>(colorSpace()));  // without a colour space it holds linear values
+    // Without a colour space, the texture holds linear values.
+    options->set(kAsStored, static_cast<bool>(colorSpace()));
     image =
         VLImage::imageWithTexture(static_cast<uint32_t>(gl->texture.id), {double(width_), double(height_)}, options);
   } else if (surface_) {

@@ -10,7 +10,7 @@
 BW_CLASS_IMPLEMENT(VLRenderTask, BWObject)
 BW_CLASS_IMPLEMENT(VLRenderInfo, BWObject)
 
-// In the context's turn, since its next render may take the same nodes.
+// Draws the render graph of a task. Waits for the context's turn, since its next render may reuse the nodes.
 static Ref<BWData> glimpse(const Ref<VL::RenderTask>& task, Ref<BWData> (*draw)(const VL::RenderTask&)) {
   Ref<BWData> data;
   if (task && task->context) inTurn(*task->context, "_pdfDataRepresentation", [&] { data = draw(*task); });
@@ -30,7 +30,7 @@ Ref<VLRenderInfo> VLRenderTask::waitUntilCompleted(Ref<BWError>* error) const {
     if (!failure) info = make<VLRenderInfo>(task_);
   });
   if (info) return info;
-  const bool isAborted = failure->code() == kQRNErrorCancelled;  // which is no fault
+  const bool isAborted = failure->code() == kQRNErrorCancelled;  // an aborted render is no fault
   const char* text = isAborted ? VL::kRenderAborted : "Unexpected error in the backing renderer.";
   BWError::fill(error, "VLRenderTaskWaitUntilCompleted", 1,
                 {{"VLNonLocalizedDescriptionKey", text},

@@ -16,7 +16,7 @@ namespace {
 
 // Metadata of auxiliary images.
 
-// The shortest text that reads as the same float.
+// Returns the shortest text that reads as the same float.
 std::string text(float value) {
   char digits[32];
   return {digits, std::to_chars(digits, std::end(digits), value).ptr};
@@ -72,11 +72,11 @@ bool hasGainsForColors(const VLImage& map, const BWDictionary& options) {
          (*map.properties())[kLXImagePropertyColorModel]->description() == kLXImagePropertyColorModelRGB;
 }
 
-// The images.
+// Renders auxiliary images and adds them to the file.
 
 struct PixelKind {
   VL::PixelFormat format;
-  uint32_t code;  // of the same pixels in the file
+  uint32_t code;  // the file's code for this pixel format
 };
 constexpr PixelKind kGray{VL::kVLFormatL8, 'L008'}, kRGB{VL::kVLFormatRGBX8, 'RGBA'},
     kDepth{VL::kVLFormatLh, kRQDepthDataTypeDepthFloat16},
@@ -92,7 +92,7 @@ constexpr struct {
 #undef MATTE
 };
 
-// Nil unless the value is an image with a finite extent.
+// Returns the image that an option holds. Nil unless it has a finite extent.
 Ref<VLImage> usableImage(const Ref<BWObject>& value) {
   const auto image = as<VLImage>(value);
   return LXRectIsEmpty(image->extent()) || LXRectIsInfinite(image->extent()) ? nullptr : image;
@@ -197,7 +197,7 @@ class AuxiliaryWriter {
                                             {kLXImageAuxiliaryDataInfoMetadata, metadata}});
   }
 
-  // Adds an object of the media library, which knows its own type.
+  // Adds depth data or a matte, given as an object that knows its own type.
   template <class T>
   void add(const Ref<T>& object, Ref<BWDictionary> (*representation)(const Ref<T>&, std::string*)) const {
     std::string type;

@@ -21,7 +21,8 @@ Ref<VL::Context> shadowFor(VL::Context& context, const VL::Image& image) {
   if (auto* gpu = object_cast<VL::QuarnContext>(&context)) return lostCompiler ? gpu->SWShadow() : nullptr;
   if (context.type() == VL::Type::GLContext || lostCompiler) return nullptr;
   if (context.cpuOnly) return nullptr;
-  // Blurs and the like compute more pixels than they show, and read far more than that, which takes most of the time.
+  // How many pixels a render in software may compute and read, as multiples of the largest image that it may have.
+  // Blurs read far more pixels than they show, which takes most of the time.
   constexpr double kMargins = 2, kReads = 64;
   const double side = VL_MAX_CPU_RENDER_SIZE(), most = side * side;
   const LXRect extent = image.extent();

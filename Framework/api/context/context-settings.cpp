@@ -16,7 +16,8 @@ static uint64_t megabytes(const BWObject* o) {
   return n ? static_cast<uint64_t>(std::max<int64_t>(n->integerValue(), 0)) : 0;
 }
 
-// Colour spaces. Images can't be computed in device gray, so device RGB takes its place.
+// Returns the working space that an option gives. Images can't be computed in device gray, so device RGB takes its
+// place.
 static Ref<LXColorSpace> workingSpace(const BWObject* o) {
   Ref<LXColorSpace> space(const_cast<LXColorSpace*>(bwCast<LXColorSpace>(o)));
   if (LXColorSpaceGetType(space) == LXColorSpaceType::DeviceGray) return LXColorSpaceCreateDeviceRGB();
@@ -69,13 +70,13 @@ std::optional<VL::ContextOptions> readContextOptions(const BWDictionary& options
   return o;
 }
 
-// The settings. A setter returns false for an unsuitable value.
+// The settings of a context. A setter returns false for an unsuitable value.
 namespace {
 
 template <auto set>
 bool setSwitch(VL::Context& c, const BWObject* o) {
   if (const auto on = asSwitch(o)) set(c, *on);
-  return true;  // other values are ignored
+  return true;  // ignores values that are no switch
 }
 Ref<BWObject> spaceOrNull(const Ref<LXColorSpace>& space) {
   return space ? Ref<BWObject>(space) : Ref<BWObject>(BWNull::null());
@@ -83,7 +84,7 @@ Ref<BWObject> spaceOrNull(const Ref<LXColorSpace>& space) {
 
 struct Setting {
   const char* key;
-  Ref<BWObject> (*get)(const VL::Context&);  // null when it is write-only
+  Ref<BWObject> (*get)(const VL::Context&);  // null if the setting is write-only
   bool (*set)(VL::Context&, const BWObject*);
   enum Kind { Text, Number, Switch, ColorSpace } kind;
 };
@@ -159,7 +160,7 @@ Ref<BWObject> contextSetting(const VL::Context& c, std::string_view key, const c
   return nullptr;
 }
 
-// Reads a switch. Nothing, with a message in the log, for any other value.
+// Reads a switch from the options. Returns nothing, with a message in the log, for any other value.
 static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, const char* key) {
   const auto value = options[key];
   const auto on = asSwitch(value.get());
@@ -167,7 +168,8 @@ static std::optional<bool> OptionIsTrueOrFalse(const BWDictionary& options, cons
   return on;
 }
 
-// Colour spaces were read before the context was made.
+// Whether the options hold a suitable value of the setting. Colour spaces don't count, as they were read before the
+// context was made.
 static bool countsAsOption(const Setting& s, const BWDictionary& options) {
   switch (s.kind) {
     case Setting::Text: return options[s.key]->isKindOf<BWString>();

@@ -8,8 +8,8 @@
 // The option by which a certain user interface toolkit marks its contexts, and their name.
 inline constexpr const char* kSkinframe = "Skinframe";
 
-std::optional<bool> asSwitch(const BWObject*);  // true, false, 1 or 0; nothing for all else
-// Nothing, with a message in the log, for an unsupported colour space.
+std::optional<bool> asSwitch(const BWObject*);  // accepts true, false, 1 and 0; returns nothing for other values
+// Returns nothing, with a message in the log, if a colour space isn't supported.
 std::optional<VL::ContextOptions> readContextOptions(const BWDictionary&);
 // Applies the settings among the options to a new context.
 void applyContextSettings(VL::Context&, const BWDictionary&, const char* method);

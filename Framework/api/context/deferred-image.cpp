@@ -71,7 +71,7 @@ class Renderer {
  public:
   explicit Renderer(RequestedPicture picture) : p_(std::move(picture)) {}
 
-  // The rectangle counts rows from the top of the picture.
+  // Renders a block of pixels. `asked` counts rows from the top of the picture.
   Ref<LXImageBlockSet> block(const LXRect& asked, const BWDictionary& options) const {
     if (options[kLXImageBlockFormatRequest] || options[kLXImageBlockColorSpaceRequest]) return nullptr;
     const auto address = static_cast<size_t>(options[kLXImageBlockBaseAddressAlignmentRequest]->integerValue());
@@ -128,7 +128,8 @@ class Renderer {
     return asked > 0 ? static_cast<size_t>(asked) : standard;
   }
 
-  // Nil unless the settings ask for renders into surfaces, and one can be made over the memory.
+  // Returns a destination that is a surface over the memory. Nil if the settings forbid that, or no surface can be
+  // made.
   Ref<VLRenderDestination> surfaceOver(void* memory, size_t width, size_t height, size_t rowBytes) const {
     const uint32_t code = VL::PixelFormatType_from_format(p_.format);
     if (!VL_PLEXA_WRAPPING(2) || !code || std::max(width, height) > context().max_texture_size() ||
@@ -194,9 +195,9 @@ Ref<LXImage> renderedOnDemand(RequestedPicture p) {
     return nullptr;
   }
   p.format = format;
-  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise it is a context for this image alone already
+  if (!p.context->_internalContext()->abortsForGood()) {  // otherwise the context already serves this image alone
     const Ref<VLContext> asked =
-        std::exchange(p.context, p.context->_createClone());  // waits for nobody else's renders
+        std::exchange(p.context, p.context->_createClone());  // a clone needn't wait for other renders
     if (!p.context) return nullptr;
     p.context->_internalContext()->abortWith(*asked->_internalContext(), false);
   }

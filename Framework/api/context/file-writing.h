@@ -1,4 +1,4 @@
-// What all kinds of files have in common: what they can hold, what may fail, and how they are written.
+// Shared by all kinds of image files: what they can hold, what may fail, and how they are written.
 #pragma once
 #include <functional>
 
@@ -9,7 +9,7 @@ enum class FileFailure : int64_t {
   NoExtent = 1,
   WrongSpace,
   NotWritten,
-  // Of files with 10 bits.
+  // Failures of files with 10 bits.
   PhotoWithoutExtent,
   PhotoInWrongSpace,
   NoPixelBuffer,
@@ -21,7 +21,7 @@ enum class FileFailure : int64_t {
 };
 
 std::nullptr_t fail(Ref<BWError>*, FileFailure, const std::string& text, const Ref<BWError>& reason = nullptr);
-// For failures that are logged elsewhere.
+// Like fail(), for failures that are logged elsewhere.
 std::nullptr_t failAfterTelling(Ref<BWError>*, FileFailure, const std::string& text,
                                 const Ref<BWError>& reason = nullptr);
 Ref<BWError> because(const char* text);

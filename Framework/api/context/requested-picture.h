@@ -13,7 +13,7 @@ struct RequestedPicture {
   Ref<VLImage> mirrored;  // the image upside down within the rectangle, so that rows count from the top
   LXRect rect;
   VL::PixelFormat format = VL::kVLFormatNil;
-  Ref<LXColorSpace> space;  // nil for values as they are
+  Ref<LXColorSpace> space;  // nil if values aren't converted
   VLRenderDestination::AlphaMode alpha = VLRenderDestination::NoAlpha;
   VLContext::RenderCallback callback;
 
@@ -23,19 +23,20 @@ struct RequestedPicture {
   }
   size_t width() const { return pixels(rect.width); }
   size_t height() const { return pixels(rect.height); }
-  Ref<LXColorSpace> taggedSpace() const;  // images of that layer always have one
+  Ref<LXColorSpace> taggedSpace() const;  // the colour space of the result, which always has one
   // The peak brightness of the pixels, relative to white; 0 if unknown.
   float headroom(const Ref<LXImage>& finished = nullptr) const;
 
   // Renders a part of the mirrored image into a transparent destination, waits for it, and calls the callback.
   bool render(const LXRect& part, const Ref<VLRenderDestination>&) const;
-  // The same into memory, in several pieces where the context renders none so large.
+  // Renders into memory, in several pieces if the part is too large for one render.
   bool render(const LXRect& part, void* memory, size_t rowBytes) const;
 };
 
-// Each is nil when it fails.
+// Renders the image now. Nil if that fails.
 Ref<LXImage> renderedNow(const RequestedPicture&);
-// Rendered piece by piece, by a context of its own, whenever its pixels are asked for.
+// Returns an image that a context of its own renders piece by piece, whenever pixels are asked for. Nil if that fails.
 Ref<LXImage> renderedOnDemand(RequestedPicture);
-// Without a render: if the image only crops its source, and has as many bits, it uses the source's pixels.
+// Returns an image with the source's own pixels, if the requested one only crops its source and has as many bits.
+// Otherwise nil.
 Ref<LXImage> unchangedSource(const RequestedPicture&);

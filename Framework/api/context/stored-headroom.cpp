@@ -9,11 +9,11 @@ float storedHeadroom(VLContext& context, const Ref<VLImage>& image, const Ref<LX
                      const Ref<VLImage>& stored) {
   const float known = image->contentHeadroom();
   if (!LXColorSpaceIsHDR(space)) return known;
-  // Displays make as much room for what is stored of a film as for the film itself.
+  // A stored frame of a video gets the video's headroom, so that displays show both equally bright.
   const bool isFilm = image->_internalRepresentation()->bright_light().space;
   const float room = isFilm ? image->_light() : known;
   if (known > 0) return room;
-  // After steps that may have made it brighter, only the pixels tell.
+  // If a step may have made the image brighter, its headroom is unknown and must be measured.
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
   return std::max(
       room, measuredHeadroom(context, (stored ? stored : image)->imageByColorMatchingWorkingSpaceToColorSpace(linear)));

@@ -26,7 +26,7 @@ VL::YCCMatrix codesOf(const VLRenderDestination& d) {
   return m;
 }
 
-// Luma and chroma instead of red, green and blue.
+// Converts red, green and blue to luma and chroma.
 Ref<VLImage> inYCC(const Ref<VLImage>& image, const VL::YCCMatrix& m) {
   const auto row = [](const LXTriple& t) { return VLImage::Vector3{float(t[0]), float(t[1]), float(t[2])}; };
   return image->_imageByApplyingColorMatrixRed(row(m.rows[0]), row(m.rows[1]), row(m.rows[2]), row(m.offset));
@@ -34,9 +34,9 @@ Ref<VLImage> inYCC(const Ref<VLImage>& image, const VL::YCCMatrix& m) {
 
 Ref<VLVector> blackOf(const VL::YCCMatrix& m) { return VLVector::vectorWithX(m.offset[0], m.offset[1], m.offset[2]); }
 
-// Without a source of noise the image stays as it is.
+// Adds noise. Without the filter that generates it, the image stays as it is.
 Ref<VLImage> dithered(const Ref<VLImage>& image, uint32_t depth) {
-  constexpr uint32_t kFine = 10;  // bits whose steps nobody sees
+  constexpr uint32_t kFine = 10;  // with this many bits, steps are invisible
   const auto noise = depth < kFine ? VLFilter::filterWithName("VLRandomGenerator")->outputImage() : nullptr;
   if (!noise) return image;
   return VLColorKernel::kernelWithInternalRepresentation(&VL::_destDither)
@@ -95,7 +95,7 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
   if (alpha == VLRenderDestination::NoAlpha) image = image->imageBySettingAlphaOneInExtent(image->extent());
   if (d.isClamped()) image = image->_imageByClampingAlpha();
   if (d._yccMatrix()) image = inYCC(image, codesOf(d));
-  // Textures get linear values.
+  // In memory, 10-bit wide-gamut formats apply the sRGB curve when they are written: this undoes it in advance.
   const VL::Type kind = d._internalRenderDestination()->type();
   if (kind == VL::Type::RenderToBitmap || kind == VL::Type::RenderToSurface)
     image = VLImage::imageWithInternalRepresentation(

@@ -1,4 +1,4 @@
-// One caller at a time renders with a context or changes it.
+// Lets one caller at a time render with a context or change it.
 #pragma once
 #include "Work/Priority.h"
 #include "core/held-turns.h"

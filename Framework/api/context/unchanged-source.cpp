@@ -67,7 +67,7 @@ Ref<LXImage> imageOfSurface(const SurfaceNode& node, PixelFormat format) {
   if (node.alpha_one()) format = format_with_x_for_format(format);
   if (format_LXBitmapInfo(format, true) == invalid_LXBitmapInfo) return nullptr;
 
-  Ref<LXImage> copy;  // the next frame may come into the same surface
+  Ref<LXImage> copy;  // a copy, because the next video frame may be written into the same surface
   const PlexaStatus status =
       SurfaceApplyPlaneReadOnlyBlock(surface, [&](uint8_t* base, size_t, uint64_t w, uint64_t h, uint64_t rowBytes) {
         const auto bitmap = make<Bitmap>(base, w, h, rowBytes, format, nullptr);

@@ -17,7 +17,7 @@ struct VLFilter::State {
   std::string name;
   bool enabled = true;
   BWObservers<std::string_view> observers;
-  Ref<VLFilter> original;  // in whose place it stands
+  Ref<VLFilter> original;  // the filter that this one stands in for
   Ref<VLImage> originalOutput;
 };
 
@@ -55,7 +55,7 @@ void VLFilter::setIdentity() {
   }
 }
 
-// Key-value access.
+// Access to inputs by their keys.
 
 Ref<BWObject>& VLFilter::slot(ptrdiff_t offset) const {
   return *reinterpret_cast<Ref<BWObject>*>(reinterpret_cast<char*>(const_cast<VLFilter*>(this)) + offset);
@@ -73,7 +73,7 @@ static bool takes(const VLInputDeclaration& d, const BWObject& value) {
   if (isOfClass(value, own) || (d.orClass && isOfClass(value, d.orClass)) || value.isKindOf<BWNull>()) return true;
   if (own == "VLColor") return value.isKindOf<VLVector>();
   if (BWAffineTransform::Struct m; own == "BWAffineTransform") return BWAffineTransform::fromObject(&value, m);
-  return !BWClass::named(own);  // an alias, which can't be checked
+  return !BWClass::named(own);  // an unknown class name is an alias, which can't be checked
 }
 
 void VLFilter::setValue(Any value, std::string_view key) {
@@ -187,7 +187,7 @@ Ref<BWObject> VLFilter::copy() const {
   return filter;
 }
 
-// Descriptions.
+// Texts that describe a filter.
 
 static std::string valueText(const Ref<BWObject>& value) { return value ? value->description() : "nil"; }
 

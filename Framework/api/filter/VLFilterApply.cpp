@@ -9,7 +9,7 @@
 
 static constexpr const char* kMethod = "-[VLFilter apply:arguments:options:]";
 
-// From a shape or an array of four numbers.
+// Reads a rectangle from a shape or an array of four numbers.
 static std::optional<LXRect> rectangleOf(const Ref<BWObject>& o) {
   if (const auto shape = as<VLFilterShape>(o)) return shape->extent();
   const auto array = as<BWArray>(o);

@@ -47,7 +47,7 @@ BWClassSet archivedClassesOf(std::string_view declaredClass) {
                      &BWAttributedString::class_,
                      &LXImageMetadata::class_};
   const BWClass* own = BWClass::named(declaredClass);
-  if (own && own != &BWObject::class_) classes.push_back(own);  // that one would let in anything
+  if (own && own != &BWObject::class_) classes.push_back(own);  // BWObject would allow any class
   return classes;
 }
 
@@ -72,7 +72,7 @@ const BWObject* refusedIn(const Ref<BWObject>& value, const BWClassSet& classes,
 }
 
 void VLFilter::encodeWithCoder(BWCoder& coder) const {
-  if (!mayComeFromOutside(isa())) return BWObject::encodeWithCoder(coder);  // no reader would make it again
+  if (!mayComeFromOutside(isa())) return BWObject::encodeWithCoder(coder);  // readers may not make this filter
   const auto* composed = bwCast<VLComposedFilter>(this);
   for (const auto& key : inputKeys()) {
     if (composed && composed->isAsMade(key)) continue;
@@ -99,7 +99,7 @@ bool VLFilter::initWithCoder(BWCoder& coder) {
       setValue(restoredColorSpace(coder.decodeObject(kForms, keyOf(kSpace, key))), key);
       continue;
     }
-    Ref<BWObject> value;  // which may be hundreds of filters within one another
+    Ref<BWObject> value;  // may contain hundreds of nested filters
     VL::with_stack_room([&] { value = coder.decodeObject(archivedClassesOf(*this, key), keyOf(kValue, key)); });
     if (value) setValue(value, key);
   }

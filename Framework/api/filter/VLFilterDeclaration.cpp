@@ -48,7 +48,7 @@ const VLFilterClassInfo& VLFilterClassInfo::of(const BWClass& c) {
   const void* known = c.info.load(std::memory_order_acquire);
   if (known) return *static_cast<const VLFilterClassInfo*>(known);
   auto info = std::make_unique<VLFilterClassInfo>();
-  if (c.create && &c != &VLFilter::class_) {  // which is the class of nil
+  if (c.create && &c != &VLFilter::class_) {  // VLFilter itself is only the class of nil
     discovering = info.get();
     const auto instance = Ref<BWObject>::adopt(c.create());
     discovering = nullptr;
@@ -58,7 +58,7 @@ const VLFilterClassInfo& VLFilterClassInfo::of(const BWClass& c) {
                              "default constructor.",
                              c.name);
   }
-  // Two threads may have read it; the first one's stays.
+  // If two threads have read the declaration, both use the first result.
   if (c.info.compare_exchange_strong(known, info.get())) return *info.release();
   return *static_cast<const VLFilterClassInfo*>(known);
 }

@@ -14,7 +14,7 @@ std::string VLFilterGeneratorConnection::description() const {
                   targetKey_, userInfo_);
 }
 
-// The graph.
+// Builds and changes the graph.
 
 Ref<VLFilterGeneratorConnection> VLFilterGenerator::connectObject(const Any& source, std::string_view sourceKey,
                                                                   const Any& target, std::string_view targetKey,
@@ -144,7 +144,7 @@ std::string VLFilterGenerator::description() const {
   return bwFormat("{VLFilterGenerator %@}", list);
 }
 
-// Use.
+// Makes filters of the graph, and registers it under a name.
 
 Ref<VLFilter> VLFilterGenerator::filter() const {
   return isNil() ? nullptr : make<VLFilterGeneratorVLFilter>(as<VLFilterGenerator>(copy()));

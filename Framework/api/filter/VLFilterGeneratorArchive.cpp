@@ -18,11 +18,11 @@
 #include "core/log.h"
 
 static constexpr int kVersion = 1;
-static constexpr size_t kMostParts = 10'000;  // each is compared with all others
+static constexpr size_t kMostParts = 10'000;  // limits the time, because each part is compared with all others
 static constexpr const char *kFilterClass = "VLFilter", *kValue = "objectValue";
 // Keys of a filter, present if the application set them.
 static constexpr const char *kGivenName = "givenName", *kEnabled = "enabled", *kCleared = "clearedInputs";
-// For inputs whose value has another form than that of the declared class.
+// The key for the forms of input values that differ from the declared class.
 static constexpr const char* kValueClasses = "valueClasses";
 
 static constexpr const char *kExportedOrder = "exportedOrder", *kCustomAttributes = "customAttributes",
@@ -35,14 +35,16 @@ static constexpr std::pair<const char*, double BWAffineTransform::Struct::*> kTr
     {"_m21", &BWAffineTransform::Struct::m21}, {"_m22", &BWAffineTransform::Struct::m22},
     {"_tX", &BWAffineTransform::Struct::tX},   {"_tY", &BWAffineTransform::Struct::tY}};
 
-// With as many digits as it takes: six would move a crop of a large picture, and make the infinite one finite.
+// Writes numbers with all digits that they need. Six digits would move a crop of a large picture, and make the infinite
+// rectangle finite.
 static std::string textOf(const VLVector& v) {
   std::string text = "[";
   for (size_t i = 0; i < v.count(); ++i) text += (i ? " " : "") + BWNumber::box(v.valueAtIndex(i))->description();
   return text + "]";
 }
 
-// The class that tells how values of this one are written. Numbers speak for themselves; BWObject stands for archives.
+// Returns the class that tells a reader how a value of this class is stored. Numbers need none; BWObject stands for an
+// archive.
 static const BWClass& formOf(const BWClass* c) {
   for (const BWClass* form : {&BWString::class_, &BWData::class_, &VLVector::class_, &VLColor::class_,
                               &LXColorSpace::class_, &BWAffineTransform::class_})
@@ -50,7 +52,7 @@ static const BWClass& formOf(const BWClass* c) {
   return BWObject::class_;
 }
 
-// Values as a file holds them: plain ones as people would write them, others as an archive. Nil for images.
+// Converts a value to its form in the file: plain text or numbers where possible, otherwise an archive. Nil for images.
 static Ref<BWObject> encoded(const Ref<BWObject>& value, const std::string& key, std::string_view declaredClass) {
   if (!value || as<VLImage>(value)) return nullptr;
   const auto text = as<BWString>(value);
@@ -105,7 +107,7 @@ static void store(const Ref<BWObject>& value, const std::string& key, BWDictiona
   if (archive)
     in.set(archiveKeyOf(key), archive);
   else
-    in.set(key, value);  // writing the list reports what it can't hold
+    in.set(key, value);  // if a property list can't hold the value, writing the list reports that
 }
 
 static Ref<BWObject> storedValue(const BWDictionary& in, const std::string& key) {
@@ -123,7 +125,7 @@ static std::string declaredClassOf(const BWDictionary& attributes, const std::st
   return (*as<BWDictionary>(attributes[key]))[kVLAttributeClass]->description();
 }
 
-// Nil for a filter that can't be made by name, or not by a file.
+// Returns the entry of an object in the file. Nil for a filter that can't be made by name, or not by a file.
 static Ref<BWObject> archived(const Ref<BWObject>& object) {
   auto entry = make<BWDictionary>();
   const auto filter = as<VLFilter>(object);
@@ -175,7 +177,7 @@ static void tellOfLostImages(const VLFilterGenerator& generator, const Ref<VLFil
       vl_logger_filter().log(BWLog::Error, "The generator is saved without the image of %{public}s.", key);
 }
 
-// Objects, connections and exported keys.
+// Counts the objects, connections and exported keys.
 static size_t partsIn(const BWDictionary& archive) {
   const auto exported = as<BWDictionary>(archive["exportedKeys"]);
   size_t parts = as<BWDictionary>(archive["objects"])->count() + as<BWArray>(archive["connections"])->count();
@@ -202,7 +204,7 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
     return nullptr;
   };
   auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
-  auto order = make<BWArray>();  // files sort the entries of a dictionary
+  auto order = make<BWArray>();  // stored separately, because files sort the entries of a dictionary
   for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));
   if (objects->count() != all.size()) {
     obstacle =
@@ -242,7 +244,8 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
   return nullptr;
 }
 
-// Nil, and `unknown` set, for a filter that isn't there, or that no file may make.
+// Makes an object from its entry in a file. Nil, and `unknown` set, for a filter that isn't there, or that no file may
+// make.
 static Ref<BWObject> restored(const Ref<BWDictionary>& entry, bool& unknown) {
   const auto className = as<BWString>((*entry)["objectClass"]), name = as<BWString>((*entry)["filterName"]);
   if (!className || className->str() != kFilterClass) {
@@ -312,7 +315,7 @@ void VLFilterGenerator::read(const BWDictionary& archive) {
     const auto place = places.find(e.first);
     return std::pair(place == places.end() ? places.size() : place->second, std::string_view(e.first));
   };
-  if (!places.empty()) std::ranges::sort(exported_, {}, placeOf);  // older files tell no order
+  if (!places.empty()) std::ranges::sort(exported_, {}, placeOf);  // older files have no order
   if (const auto custom = as<BWDictionary>(storedValue(archive, kCustomAttributes))) customAttributes_ = custom;
   classAttributes_ = as<BWDictionary>(storedValue(archive, kClassAttributes));
   userInfo_ = storedValue(archive, kUserInfo);
@@ -358,7 +361,8 @@ void VLFilterGenerator::encodeWithCoder(BWCoder& coder) const {
   const char* obstacle = nullptr;
   const auto dictionary = archive(obstacle);
   if (!dictionary) return coder.fail(obstacle);
-  Ref<BWError> error;  // archives can hold no more than files
+  // An archive holds the same property list as a file, so objects that have no place in one are refused here too.
+  Ref<BWError> error;
   if (!bwDataFromPropertyList(dictionary, &error)) return coder.fail(error->localizedDescription());
   coder.encodeObject(dictionary, kArchive);
 }

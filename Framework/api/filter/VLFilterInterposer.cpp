@@ -140,7 +140,8 @@ Ref<BWDictionary> VLFilterInterposer::filterNamePrepend(std::string_view classNa
 }
 Ref<BWDictionary> VLFilterInterposer::filterNameReplacement(std::string_view className, std::string_view replacement,
                                                             const Ref<BWDictionary>& arguments) {
-  if (!VLFilter::filterWithName(replacement)) return nullptr;  // the arguments may be for the original's keys
+  // Only checks that the replacement exists. The arguments are left out, as they may be for the original filter's keys.
+  if (!VLFilter::filterWithName(replacement)) return nullptr;
   return change(className, arguments, [&](Changes& c, const Settings& settings) {
     c.instead = Inserted{std::string(replacement), "", settings};
   });

@@ -70,7 +70,8 @@ void VLFilter::registerFilterName(std::string_view name, Constructor constructor
   Registration registration{std::move(constructor), as<BWDictionary>(bwDeepCopy(attributes))};
   {
     const std::lock_guard guard(r.lock);
-    std::swap(r.byName[std::string(name)], registration);  // destroying the replaced one may lead back here
+    // The replaced constructor is destroyed without the lock, since that may lead back here.
+    std::swap(r.byName[std::string(name)], registration);
   }
   r.queue->async([&r, name = std::string(name)] { r.observers.notify(name); });
 }
@@ -123,7 +124,7 @@ Ref<VLFilter> VLFilter::filterWithName(std::string_view name, const Ref<BWDictio
   auto filter = filterWithNameSetDefaults(name, true);
   if (filter)
     for (const auto& [key, value] : *inputs) filter->setValue(value, key);
-  else  // without inputs, applications only ask whether the filter exists
+  else  // calls without inputs only ask whether the filter exists, so they aren't logged
     vl_logger_filter().log(BWLog::Error, "There is no filter named '%s'.", name);
   return filter;
 }
@@ -140,7 +141,7 @@ Ref<VLFilter> filterFromOutside(std::string_view name) {
   return filter;
 }
 
-// Lists.
+// Lists of categories and filters.
 
 std::vector<std::string> VLFilter::allCategories(bool withPrivate) {
   std::vector<std::string> all{
@@ -179,7 +180,7 @@ std::vector<std::string> VLFilter::filterNamesInCategories(const std::vector<std
   return names;
 }
 
-// Localised texts.
+// Localised names and descriptions.
 
 std::string VLFilter::localizedNameForFilterName(std::string_view name) {
   return as<BWString>((*classAttributesForName(name))[kVLAttributeFilterDisplayName])->str();

@@ -9,8 +9,8 @@
 #include "core/metadata-property.h"
 
 static constexpr MetadataName kFilters{kAdjustmentSpace, kAdjustmentPrefix, "Filters"};
-// Filters that crop or turn the image, or repair eyes at positions in it. As its name begins with "Crop", the property
-// is left out when a cropped image is saved, like the photo's own crop.
+// The property that lists filters which crop or turn the image, or repair eyes at positions in it. As its name begins
+// with "Crop", the property is left out when a cropped image is saved, like the photo's own crop.
 static constexpr MetadataName kPlacing{kAdjustmentSpace, kAdjustmentPrefix, "CropFilters"};
 // A photo is turned before it is cropped, unless this is set.
 static constexpr MetadataName kCropFirst{kAdjustmentSpace, kAdjustmentPrefix, "CropFirst"};
@@ -47,8 +47,8 @@ static std::vector<Ref<VLFilter>> withNeighborsJoined(const std::vector<Ref<VLFi
   return joined;
 }
 
-// Appends properties, since XMP has each only once. Filters may share a flag of the foreign namespace. If another
-// property exists already, nothing is appended.
+// Appends all of the properties, or none if one exists already, as XMP has each only once. Only flags in the namespace
+// of other programs can be shared by several filters.
 static bool appendOnce(BWArray& properties, const BWArray& more) {
   std::vector<Ref<BWObject>> fresh;
   for (const auto& p : more) {
@@ -73,7 +73,7 @@ static std::string nameInOrder(const VLFilter& f, bool isOff) {
 static void appendOrder(BWArray& properties, const std::vector<std::string>& names, bool cropFirst, bool repeated) {
   const auto place = [&](std::string_view name) {
     const auto at = 2 * (std::ranges::find(kReadFirst, name) - kReadFirst);
-    return cropFirst && name == "VLCrop" ? at - 3 : at;  // before the turn
+    return cropFirst && name == "VLCrop" ? at - 3 : at;  // puts the crop before the rotation
   };
   if (!repeated && std::ranges::is_sorted(names, {}, place)) return;
   auto order = make<BWArray>();
@@ -83,7 +83,7 @@ static void appendOrder(BWArray& properties, const std::vector<std::string>& nam
 
 // Puts filters into the order of the names; those that aren't named come last. A file may have any number of both.
 static void putInOrder(std::vector<Ref<VLFilter>>& filters, const BWArray& names) {
-  std::map<std::string, std::vector<size_t>, std::less<>> places;  // the last one first
+  std::map<std::string, std::vector<size_t>, std::less<>> places;  // the positions of each name, the last one first
   for (size_t i = filters.size(); i-- > 0;) {
     places[nameInOrder(*filters[i], !filters[i]->isEnabled())].push_back(i);
     if (filters[i]->name() != filters[i]->isa().name) places[filters[i]->name()].push_back(i);
@@ -126,7 +126,7 @@ struct Framing {
 
 // The stored form of a list of filters. Each has properties of its own, a line of text, or both.
 struct StoredFilters {
-  void add(VLFilter&, Ref<BWString> line);  // which most filters have
+  void add(VLFilter&, Ref<BWString> line);  // `line` is nil unless the filter's class is stored as text
 
   const Ref<BWArray> properties = make<BWArray>(), lines = make<BWArray>(), placing = make<BWArray>();
   std::vector<std::string> names;

@@ -5,7 +5,7 @@
 BW_CLASS_IMPLEMENT(VLLXSFilter, BWObject)
 
 static std::mutex lock;
-static auto& current() {  // used under the lock
+static auto& current() {  // call this only under the lock
   static auto& server = *new std::shared_ptr<LXSWindowServer>;
   return server;
 }

@@ -23,7 +23,7 @@ enum Allowed : uint32_t { kCode = 1, kKernelFiles = 2 };
 struct PlugIn {
   Ref<BWBundle> bundle;
   uint32_t allowed;
-  Ref<BWError> whyNoCode = nullptr;  // if it could have had code
+  Ref<BWError> whyNoCode = nullptr;  // why the bundle's code can't be loaded, if it may have code
 
   bool refuse(const std::string& why) const {
     complainOfFilter("Unable to load plug-in \"%@\": %@", bundle->bundlePath(), why);
@@ -42,12 +42,12 @@ struct PlugIn {
     const BWClass* c = bundle->principalClass();
     if (!c || !c->isSubclassOf(VLPlugInRegistration::class_) || !c->create)
       return refuse("its Info.plist names no VLPlugInRegistration of its code as BWPrincipalClass.");
-    static auto& loaders = *new std::vector<Ref<BWObject>>;  // as long as their code
+    static auto& loaders = *new std::vector<Ref<BWObject>>;  // kept as long as the code, which is never unloaded
     loaders.push_back(Ref<BWObject>::adopt(c->create()));
     return as<VLPlugInRegistration>(loaders.back())->load(bundle) || refuse("its principal class declines.");
   }
 
-  // Empty when the bundle can't make the filter.
+  // Returns a function that makes the filter. Empty when the bundle can't make it.
   VLFilter::Constructor constructorOf(const Ref<BWDictionary>& description, std::string_view name) const {
     if (const auto kernelFile = as<BWString>((*description)[kVLKernelFile]); kernelFile && allowed & kKernelFiles)
       return [description, kernelFile, bundle = bundle](std::string_view) {
@@ -65,8 +65,8 @@ struct PlugIn {
     if (!fromKernelFile && whyNoCode)
       return complainOfFilter("The filter '%@' needs code: %@", name, whyNoCode->localizedDescription());
     if (!fromKernelFile && !(allowed & kCode)) return;
-    // If there is none, an existing filter of that name stays. Two plug-ins that have a class of the same name, outside
-    // an unnamed namespace, share the record of the first one.
+    // If the bundle can't make the filter, an existing filter of that name stays. Two plug-ins that have a class of the
+    // same name, outside an unnamed namespace, share the record of the first one.
     auto constructor = constructorOf(description, *name);
     if (!constructor)
       return complainOfFilter("The filter '%@' is not implemented in the bundle at %@.", name, bundle->bundlePath());
@@ -90,7 +90,7 @@ struct PlugIn {
     VLFilter::registerFilterName(*name, std::move(constructor), attributes);
   }
 
-  // Nil when the description is missing or damaged.
+  // Returns the descriptions of the bundle's filters. Nil when they are missing or damaged.
   Ref<BWDictionary> filterList() const {
     const std::string file = bundle->pathForResource(kDescriptionPlist, "plist");
     Ref<BWError> error;
@@ -107,7 +107,7 @@ struct PlugIn {
 bool isPlugIn(const fs::path& path) { return bwEqualIgnoringCase(path.extension().native(), ".plugin"); }
 
 void load(fs::path path, uint32_t allowed) {
-  if (!path.has_filename()) path = path.parent_path();  // it ends in a slash
+  if (!path.has_filename()) path = path.parent_path();  // the path ends in a slash
   static auto& known = *new std::set<std::string>;
   std::error_code missing;
   const std::string identity = fs::canonical(path, missing);

@@ -3,6 +3,6 @@
 #pragma once
 #include "Velorin/VLFilter.h"
 
-// Their keys; nil when there are none.
+// Returns the keys of these inputs; nil when there are none.
 Ref<BWArray> clearedInputs(const VLFilter&, const std::string& name);
 void clearInputs(VLFilter&, const Ref<BWObject>& keys);

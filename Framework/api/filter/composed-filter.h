@@ -7,7 +7,8 @@ class VLComposedFilter : public VLFilter {
   VL_FILTER(VLComposedFilter, VLFilter, .about = "What filters made of others or of kernel texts have in common.")
   const std::string& registeredName() const { return registeredName_; }
   void setRegisteredName(std::string_view);
-  // Whether the input stands for several and was never set. Their values may differ, so it isn't stored.
+  // Whether the input sets several inputs of the graph and was never set itself. Their values may differ, so it isn't
+  // stored.
   virtual bool isAsMade(std::string_view) const { return false; }
   // From now on, no path or URL among the inputs is opened.
   virtual void distrustInputs() {}

@@ -13,7 +13,7 @@
 static bool isFilter(const BWClass* c) { return c && c->isSubclassOf(VLFilter::class_); }
 static bool isOurs(const BWClass& c) { return c.library || systemFilterBundle(c.name); }
 
-// Default attributes for inputs of these names.
+// Default attributes for inputs with these keys.
 static constexpr double kHalfTurn = std::numbers::pi;
 static constexpr VLInputDeclaration kWellKnown[] = {
     {.key = "inputIntensity",
@@ -252,7 +252,8 @@ Ref<BWDictionary> classAttributesForClass(const BWClass* c) {
   const auto custom = customAttributesOf(*c);
   const auto add = [&](const char* key, Any standard) {
     const auto own = (*custom)[key];
-    const bool isBlank = as<BWString>(own) && as<BWString>(own)->str().empty();  // a plug-in's list needn't have a text
+    // An empty text, as in a plug-in's list, counts as missing.
+    const bool isBlank = as<BWString>(own) && as<BWString>(own)->str().empty();
     all->set(key, own && !isBlank ? own : standard);
   };
   add(kVLAttributeFilterName, c->name);

@@ -14,4 +14,4 @@ std::vector<std::string> classCategoriesForClass(const BWClass*);
 
 // "VLColorCubeWithColorSpace" as people write it: "Color Cube With Color Space".
 std::string spokenName(std::string_view name);
-std::string_view shortInputKey(std::string_view key);  // without the "input" that it may begin with
+std::string_view shortInputKey(std::string_view key);  // removes the "input" with which a key may begin

@@ -10,4 +10,4 @@ inline constexpr std::string_view kReadFirst[] = {
     "VLHighlightShadowAdjust", "VLAffineTransform", "VLCrop"};
 
 bool isSerializable(const BWClass&);
-Ref<BWString> lineOf(const VLFilter&);  // nil for what no text can hold
+Ref<BWString> lineOf(const VLFilter&);  // nil if a value can't be written as text

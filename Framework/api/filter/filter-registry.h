@@ -10,7 +10,7 @@ class VLFilter;
 
 Ref<BWDictionary> registeredAttributes(std::string_view name);
 
-// In the order in which filters are listed.
+// Returns the names of the built-in filters, in the order in which they are listed.
 std::span<const char* const> builtinFilterNames();
 
 // Whether files and archives may make the filter. They may make those of the application, and those of the library that

@@ -59,7 +59,7 @@ Ref<BWObject> VLFilterGeneratorVLFilter::valueForKey(std::string_view key) const
   if (!contains(inputs_, key) || std::ranges::any_of(generator_->connections(), feedsIt)) propagateConnections();
   try {
     return object->valueForKey(inner);
-  } catch (const BWException& e) {  // a file may be older than the filter
+  } catch (const BWException& e) {  // an old file may name a key that the filter no longer has
     complainOfFilter("\"%@\" of a filter graph is missing: %@", key, e.reason);
     return nullptr;
   }
@@ -106,7 +106,7 @@ namespace {
 // thousands. A value is valid until an object that was read is changed.
 class FlowingValues {
  public:
-  // Without a key, the value is the source itself.
+  // Returns the value of the source's key. If the key is empty, that is the source itself.
   const Ref<BWObject>& read(const Ref<BWObject>& source, std::string_view key) {
     const auto [entry, isNew] = values_.try_emplace({source.get(), key});
     if (isNew) entry->second = key.empty() ? source : source->valueForKey(key);
@@ -126,7 +126,7 @@ class FlowingValues {
 void VLFilterGeneratorVLFilter::propagateConnections() const try {
   FlowingValues values;
   for (const auto& c : generator_->connections()) {
-    const bool isOwn = c->sourceKey().empty();  // part of the graph, so no input changes it
+    const bool isOwn = c->sourceKey().empty();  // the value is part of the graph, so no input changes it
     auto value = values.read(c->sourceObject(), c->sourceKey());
     if (isOwn || trustsInputs_) value = loaded(*generator_, value);
     const auto& target = c->targetObject();

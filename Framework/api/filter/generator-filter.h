@@ -14,7 +14,7 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   const std::vector<std::string>& inputKeys() const override { return inputs_; }
   const std::vector<std::string>& outputKeys() const override { return outputs_; }
   Ref<BWDictionary> attributes() const override;
-  void setDefaults() override {}  // the values are those of the generator's filters
+  void setDefaults() override {}  // the generator's filters already have their values
   void setValue(Any value, std::string_view key) override;
   Ref<BWObject> valueForKey(std::string_view key) const override;
   bool isAsMade(std::string_view key) const override;
@@ -26,7 +26,7 @@ class VLFilterGeneratorVLFilter final : public VLComposedFilter {
   const std::vector<VLFilterGenerator::ExportedKey>* exported(std::string_view name) const;
   void propagateConnections() const;
 
-  Ref<VLFilterGenerator> generator_;  // not shared
+  Ref<VLFilterGenerator> generator_;  // this filter's own copy
   std::vector<std::string> inputs_, outputs_;
   std::set<std::string, std::less<>> set_;  // keys of the inputs that were set
   bool trustsInputs_ = true;

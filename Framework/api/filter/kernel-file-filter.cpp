@@ -76,7 +76,7 @@ class VLPlugInStandardFilter final : public VLComposedFilter {
     if (isDebugging()) watch_ = std::make_shared<work::FileWatch>(file_->path(), [file = file_] { file->load(); });
   }
 
-  // False when an input can't be made.
+  // Sets the inputs to their initial values. Returns false when an input can't be made.
   bool setupInputs() {
     const auto list = as<BWArray>((*attributes_)[kVLInputs]);
     for (const auto& entry : *list) {

@@ -3,5 +3,5 @@
 #include "Basework/Bundle.h"
 #include "Velorin/VLFilter.h"
 
-// Nil, and logged, without the kernel file or with an input that can't be made.
+// Makes the filter. Nil, and logged, if the kernel file is missing or an input can't be made.
 Ref<VLFilter> kernelFileFilter(const Ref<BWDictionary>& description, std::string_view kernelFile, const Ref<BWBundle>&);

@@ -28,7 +28,7 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   if ((!cropper || cropFirst) && !describable) return nullptr;
   LXRect r = cropFirst ? LXRectApplyAffineTransform(LXRectIntersection(extent, kept), t)
                        : LXRectIntersection(LXRectApplyAffineTransform(extent, t), kept);
-  // From the picture's own corner to that of the crop.
+  // Moves the origin from the picture's corner to that of the crop.
   t = LXAffineTransformConcat(LXAffineTransformMakeTranslation(extent.x, extent.y), t);
   t.tx -= r.x;
   t.ty -= r.y;
@@ -42,7 +42,7 @@ Ref<BWArray> cropProperties(const VLFilter* affine, const VLFilter* cropper, boo
   const double w = extent.width, h = extent.height;
   const LXPoint topLeft = LXPointApplyAffineTransform({0, r.height}, back);
   const LXPoint bottomRight = LXPointApplyAffineTransform({r.width, 0}, back);
-  // The tolerance: crops have whole pixels, which don't match those of a rotated image.
+  // The tolerance is a pixel, because crops have whole pixels, which don't match those of a rotated image.
   const double off = 1 + 1e-6 * (w + h);
   const auto inside = [&](LXPoint p) { return p.x >= -off && p.x <= w + off && p.y >= -off && p.y <= h + off; };
   if (!inside(topLeft) || !inside(bottomRight))
@@ -75,8 +75,8 @@ void readCrop(const Ref<BWArray>& properties, const LXRect& extent, std::vector<
   const LXPoint s{number("CropRight", 1) * w, h - number("CropBottom", 1) * h};
   const double theta = -number("CropAngle", 0) * std::numbers::pi / 180;
 
-  // The rectangle with these two corners and edges along the axes of the rotated image. Its lower left corner is where
-  // the edges meet.
+  // The crop's rectangle has the opposite corners p0 and s, and edges along the axes of the rotated image. Its lower
+  // left corner is where the edges meet.
   const double t1 = std::tan(theta - std::numbers::pi / 2), t2 = std::tan(theta + std::numbers::pi);
   const LXPoint v = theta > 0 ? LXPoint{1, t1} : LXPoint{-1, -t1};
   const LXPoint d = theta > 0 ? LXPoint{-t2, -1} : LXPoint{t2, 1};

@@ -14,7 +14,7 @@
 namespace fs = std::filesystem;
 
 static constexpr const char* kFolder = "/System/Library/Velorin";
-static constexpr const char* kOwnFolder = "Filters";  // beside the modules, wherever the library is installed
+static constexpr const char* kOwnFolder = "Filters";  // a folder beside the library's modules
 
 static std::vector<std::string> bundlesIn(const std::string& folder) {
   std::vector<std::string> paths;
@@ -96,6 +96,7 @@ Ref<BWBundle> systemFilterBundle(std::string_view className) {
 
 const BWClass* filterClassNamed(std::string_view name) {
   const BWClass* c = BWClass::named(name);
-  if (!c && systemFilterBundle(name)) c = BWClass::named(name);  // the first look loads the bundles
+  // The first call of systemFilterBundle() loads the bundles.
+  if (!c && systemFilterBundle(name)) c = BWClass::named(name);
   return c && c->isSubclassOf(VLFilter::class_) ? c : nullptr;
 }

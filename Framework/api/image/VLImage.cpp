@@ -57,7 +57,8 @@ static LXRect wholePixels(const LXRect& r) {
   return LXRectIntegral(LXRectInset(r, kOverhang, kOverhang));
 }
 LXRect VLImage::extent() const { return image_ ? wholePixels(image_->extent()) : LXRect{}; }
-// One pixel that goes on for ever is a colour, which is nowhere.
+// Returns the infinite rectangle for one pixel that is repeated infinitely: such an image is a colour, without a
+// position.
 static LXRect ofPicture(const LXRect& r) { return r.width <= 1 && r.height <= 1 ? LXRectInfinite : wholePixels(r); }
 LXRect VLImage::_extentOfPicture() const {
   const LXRect e = extent();

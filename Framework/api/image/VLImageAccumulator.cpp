@@ -52,12 +52,13 @@ struct VLImageAccumulator::Store {
 
   struct Older {
     Ref<Plexa> surface;
-    LXRect dirty;  // where it differs from the current one, counted from their bottom left corner
+    LXRect dirty;  // where the surface differs from `current`, counted from the bottom left corner
   };
   Ref<Plexa> current;
   std::vector<Older> older;  // at most two: an image may show one of them while another is drawn into
   bool cleared = true;
-  bool hasColors = false;  // or only numbers, such as masks, that are the same in every working space
+  // False if only numbers were painted, such as masks, which are the same in every working space.
+  bool hasColors = false;
   Ref<VLImage> before;  // the image before the current update, for application code that the update calls on any thread
 
   // The colour space of the stored pixels. Without the option, floats are stored in the working space and bytes in
@@ -100,7 +101,7 @@ struct VLImageAccumulator::Store {
     const VL::HeldTurn own(id());
     before = image();
     draw(given);
-    before = nullptr;  // otherwise its surface would stay in use
+    before = nullptr;  // otherwise the surface of `before` would stay in use
   }
 
   void draw(const Ref<VLImage>& given) {
@@ -156,7 +157,7 @@ VLImageAccumulator::VLImageAccumulator() = default;
 VLImageAccumulator::VLImageAccumulator(std::shared_ptr<Store> s) : store_(std::move(s)) {}
 VLImageAccumulator::~VLImageAccumulator() { commitUpdates(); }
 
-// The format in which the requested one is stored; Nil if it isn't supported.
+// Returns the format in which pixels of the requested one are stored; Nil if that isn't supported.
 static VL::PixelFormat storedFormat(VLFormat f) {
   switch (f) {
     case VL::kVLFormatRGBA8:
@@ -176,14 +177,14 @@ static Ref<BWDictionary> contextOptions(const Ref<BWDictionary>& given) {
   // Without a colour space, strokes are mixed in sRGB, as painting programs do.
   if (!(*given)[kColorSpace]) own->set(kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   own->addEntriesFrom(*given);
-  own->set(kVLContextEnableBlending, false);  // updates replace what is there
+  own->set(kVLContextEnableBlending, false);  // updates replace the old pixels
   // To be stored in a colour space, colours must be matched.
   if ((*given)[kColorSpace] && (*given)[kVLContextWorkingColorSpace]->isKindOf<BWNull>())
     own->set(kVLContextWorkingColorSpace, nullptr);
   return own;
 }
 
-// If the extent lay between pixels, each update would resample the image again.
+// Rounds the extent to whole pixels. If it lay between pixels, each update would resample the image again.
 static LXRect roundedDown(const LXRect& rect) {
   const LXRect r = LXRectStandardize(rect);
   const bool isFinite = std::isfinite(r.x + r.y + r.width + r.height);
@@ -209,7 +210,7 @@ Ref<VLImageAccumulator> VLImageAccumulator::imageAccumulatorWithExtent(const LXR
                   VL::name_for_format(static_cast<VL::PixelFormat>(format)));
   store->extent = extent;
   store->colorSpace = VL::given_ColorSpace((*options)[kColorSpace], kColorSpace);
-  // For example the space of a gray photo on which colours are painted.
+  // A gray space, for example, can't hold the colours that are painted on a gray photo.
   if (store->colorSpace && !VLRenderDestination::_canHoldColorSpace(store->format, store->colorSpace)) {
     vl_logger_api().log(BWLog::Error, "%{public}s colorSpace ignored (it can't hold the stored colours).\n", kMethod);
     store->colorSpace = nullptr;
@@ -236,7 +237,7 @@ Ref<LXColorSpace> VLImageAccumulator::colorSpace() const { return store_ ? store
 
 Ref<VLImage> VLImageAccumulator::image() const { return store_ ? store_->whenIdle() : nullptr; }
 
-// The whole pixels inside a rectangle.
+// Returns the whole pixels inside a rectangle.
 static LXRect wholePixelsInside(const LXRect& rect) {
   if (LXRectIsInfinite(rect) || LXRectIsEmpty(rect)) return rect;
   const LXRect r = LXRectStandardize(rect);
@@ -249,7 +250,7 @@ void VLImageAccumulator::setImage(const Ref<VLImage>& image, const LXRect& dirty
   if (!store_) return;
   if (!image) return clear();
   LXRect r = LXRectIntersection(wholePixelsInside(dirtyRect), store_->extent);
-  // Where the image has no pixels, such a blend changes nothing.
+  // If the blend keeps the background where the foreground is transparent, nothing changes outside the image.
   if (store_->blendKernel->isBackIfForeIsClear()) r = LXRectIntersection(r, image->extent());
   if (LXRectIsEmpty(r)) return;
   // Pixels that the image doesn't cover become transparent.

@@ -29,7 +29,7 @@ Ref<VLImage> VLImage::imageWithArrayOfImages(const std::vector<Ref<VLImage>>& im
       return nullptr;
     }
   auto all = images;
-  all.push_back(emptyImage());  // for numbers outside the list
+  all.push_back(emptyImage());  // chosen for indices outside the list
   const auto count = static_cast<int>(images.size());
   return switched(all, [count, selector = std::move(selector)](const BWDictionary* context) {
     const int chosen = selector(context);
@@ -52,7 +52,7 @@ Ref<VLImage> VLImage::imageForRenderingWithQuarnContext(const Ref<VLImage>& quar
   return switched(
       {other, openGLUsingQuarn, quarn},
       [](const BWDictionary* context) {
-        if (!context) return can_use_quarn() ? 1 : 0;  // the OpenGL backend passes no description
+        if (!context) return can_use_quarn() ? 1 : 0;  // the OpenGL backend passes no description of the context
         return (*context)["kContextInfoIsQuarn"]->boolValue() ? 2 : 0;
       },
       "quarnContext");

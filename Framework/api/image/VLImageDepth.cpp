@@ -1,4 +1,4 @@
-// Images of depth maps and mattes, and the ones that belong to an image.
+// Makes images of depth maps and mattes, and returns those that belong to an image.
 #include "Mediary/DepthData.h"
 #include "Mediary/Mattes.h"
 #include "Velorin/image/leaf-options.h"

@@ -1,4 +1,4 @@
-// Images from image files, and the auxiliary images in them.
+// Makes images from image files, and from the auxiliary images in them.
 #include <algorithm>
 
 #include "Basework/Null.h"
@@ -43,7 +43,7 @@ static Ref<VLImage> hdrRawImage(const Ref<LXImageSource>& source, const Ref<BWDi
 
 namespace {
 
-// Which auxiliary picture an option asks for.
+// The auxiliary image that an option asks for.
 struct Auxiliary {
   const char *option, *type;
 };
@@ -99,12 +99,13 @@ class AuxiliaryPicture {
   }
 
  private:
-  // The first type that the file has.
+  // Finds the first of these types that the file has.
   bool find(std::initializer_list<const char*> types) {
     for (const char* type : types) {
       Ref<BWError> lack;
       info_ = LXImageSourceCopyAuxiliaryDataInfoAtIndex(source_, index_, type, &lack);
-      if (lack) throw std::bad_alloc();  // otherwise the photo would seem to have no gain map
+      // Memory ran out; without the exception, the photo would seem to have no gain map.
+      if (lack) throw std::bad_alloc();
       if (info_->count()) return true;
     }
     return false;

@@ -1,4 +1,4 @@
-// Operations on images that are filters.
+// Operations of VLImage that apply a filter.
 #include <algorithm>
 
 #include "Velorin/VLFilter.h"

@@ -33,7 +33,7 @@ class Values {
     const std::string t = text(path);
     return t.empty() ? NAN : static_cast<float>(bwDoubleFromText(t));
   }
-  // Channels without a value of their own get that of the first.
+  // Returns a value for each channel. Channels without a value get that of the first one.
   vec3 channels(const char* name) const {
     float v[3];
     for (int c = 0; c < 3; ++c) {
@@ -44,7 +44,7 @@ class Values {
   }
 
  private:
-  static float inRange(float value) { return std::clamp(value, -kMostStops, kMostStops); }  // NaN stays
+  static float inRange(float value) { return std::clamp(value, -kMostStops, kMostStops); }  // keeps NaN
   const Ref<LXImageMetadata> metadata_;
 };
 
@@ -57,7 +57,8 @@ std::nullptr_t ignored(const char* why) {
   return nullptr;
 }
 
-// Stretches the map over the image: wherever the two lie, it covers the whole photo.
+// Stretches the gain map to the rectangle of the image. A map always covers the whole photo, whatever its own position
+// and size.
 Ref<VLImage> stretched(const Ref<VLImage>& map, const LXRect& over) {
   const LXRect own = map->_extentOfPicture();
   const double sx = over.width / own.width, sy = over.height / own.height;
@@ -82,7 +83,7 @@ Ref<VLImage> withFlexibleRange(const Ref<VLImage>& base, const Ref<VLImage>& map
   const float stops = std::log2(target);
   const float part = from == to ? 0 : std::clamp((stops - from) / (to - from), 0.0f, 1.0f);
   const auto own = values.text("HDRToneMap:BaseColorIsWorkingColor") == "True" ? base->colorSpace() : nullptr;
-  auto space = LXColorSpaceCreateExtendedLinearized(own);  // none for profiles with tables
+  auto space = LXColorSpaceCreateExtendedLinearized(own);  // nil for profiles with tables
   if (!space) space = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020);
   const auto linear = base->imageByColorMatchingWorkingSpaceToColorSpace(space);
   if (!linear) return nullptr;

@@ -10,7 +10,7 @@
 
 static std::string titleOf(const VLImage* image) { return bwFormat("VLImage <%p>", static_cast<const void*>(image)); }
 
-// Nil for empty and for infinite images.
+// Renders a thumbnail. Nil for empty and for infinite images.
 static Ref<LXImage> thumbnailOf(const VLImage& image) {
   const LXRect extent = image.extent();
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;

@@ -1,4 +1,4 @@
-// Images from those of the 2-D graphics layer.
+// Makes images from those of the 2-D graphics layer.
 #include <cmath>
 #include <cstring>
 
@@ -19,7 +19,7 @@ static bool changeNothing(const Ref<BWDictionary>& options) {
   });
 }
 
-// Why no source can read the image directly; null if one can.
+// Returns the reason why the image must be redrawn before it can be read; null if there is none.
 static const char* obstacle(const LXImage& image, VL::PixelFormat format) {
   if (image.mask() || !image.maskingColors().empty()) return "mask";
   const auto& limits = image.decode();
@@ -131,10 +131,10 @@ static Ref<Plexa> surfaceOf(const Ref<LXImage>& image, BWDictionary& options) tr
 } catch (const std::bad_alloc&) {
   throw;
 } catch (...) {
-  return nullptr;  // thrown by an application's provider, which is asked again when the image is rendered
+  return nullptr;  // the application's provider threw an exception; it is asked again when the image is rendered
 }
 
-// The alpha mode of the image, unless the options override it.
+// Returns the alpha mode of the image, unless the options override it.
 static VL::AlphaMode alphaOf(const Ref<LXImage>& image, const BWDictionary* options) {
   using enum VL::AlphaMode;
   const VL::AlphaMode own = VL::alpha_mode_from_LXImage(image);
@@ -185,7 +185,7 @@ Ref<VLImage> VLImage::imageWithLXImage(const Ref<LXImage>& image, const Ref<BWDi
         kMethod);
   }
   const auto own = editableOptions(options);
-  if (!(*own)[kVLImageContentHeadroom])  // saves measuring it
+  if (!(*own)[kVLImageContentHeadroom])  // the headroom that the LXImage knows needn't be measured
     if (const auto known = LXImageGetHeadroomInfo(image)) own->set(kVLImageContentHeadroom, *known);
   const auto surface = makesPixelsNow(*image, *own) ? surfaceOf(image, *own) : nullptr;
   return withOriginal(surface ? imageOverSurface(surface, image, own) : imageDecodedLater(image, own.get()), image,

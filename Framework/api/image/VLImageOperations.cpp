@@ -30,7 +30,7 @@ static Ref<VLImage> refused(const char* format, const char* method, const A&... 
   return nullptr;
 }
 
-// Geometry.
+// Geometric operations.
 
 Ref<VLImage> VLImage::transformed(const LXAffineTransform& t, char quality) const {
   if (!image_ || LXAffineTransformIsIdentity(t)) return self();
@@ -77,7 +77,7 @@ Ref<VLImage> VLImage::_imageByClampingToRect(const LXRect& r, const LXRect& pict
   return append<VL::ClampImage>(r, picture);
 }
 
-// Colours.
+// Operations on colours and alpha.
 
 Ref<VLImage> VLImage::_imageByClampingAlpha() const { return append<VL::ClampToAlphaImage>(); }
 
@@ -118,7 +118,7 @@ Ref<VLImage> VLImage::_imageByApplyingColorMatrixRed(Vector3 r, Vector3 g, Vecto
   return _imageByApplyingColorMatrix({row(r), row(g), row(b), {0, 0, 0, 1}, row(bias)});
 }
 
-// Colour spaces.
+// Conversion between colour spaces.
 
 Ref<VLImage> VLImage::matchedToSpace(const Ref<LXColorSpace>& space, const char* caller) const {
   if (!VL::ColorSpace_is_RGB_or_Gray_and_supports_output(space.get()))
@@ -151,7 +151,8 @@ Ref<VLImage> VLImage::imageByColorMatchingColorSpaceToWorkingSpace(const Ref<LXC
     return refused("%{public}s ColorSpace must be an RGB or Gray LXColorSpaceRef.",
                    "imageByColorMatchingColorSpaceToWorkingSpace");
   auto* match = object_cast<VL::ColorMatchImage>(image_.get());
-  // A conversion there and back cancels out. But through a printer's profile, or gray, it shows what these preserve.
+  // A conversion to a space and back is left out. But if the space loses colours, as a printer's profile or gray does,
+  // both conversions are done, to show the loss.
   if (match && match->fromWorkingSpace() && !match->toneMap && bwEqual(match->destination.get(), space.get()) &&
       !LXColorSpaceContainsFlexGTCInfo(space) && !VL::ColorSpace_loses_colors(space.get()))
     return over(match->child(0));
@@ -207,7 +208,7 @@ Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref
   return _imageWithLightUpTo(std::lerp(from->_light(), to->_light(), static_cast<float>(std::clamp(share, 0.0, 1.0))));
 }
 
-// Sampling and intermediates.
+// Sampling, intermediates and properties.
 
 Ref<VLImage> VLImage::imageBySamplingNearest() const {
   return LXRectIsEmpty(extent()) ? empty() : append<VL::SampleModeImage>(VL::SampleMode::Nearest);

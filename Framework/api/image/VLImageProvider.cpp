@@ -15,7 +15,7 @@ static constexpr const char* kMethod =
     "-[VLImage(VLImageProvider) _initWithImageProvider:width:height:format:colorSpace:surfaceCache:options:]";
 
 namespace {
-struct Refused {};  // the reason is in the log
+struct Refused {};  // thrown after the reason was logged
 }  // namespace
 
 template <class... A>
@@ -74,7 +74,7 @@ static std::vector<uint64_t> tileLengths(const Ref<BWObject>& option, const char
     if (!entry->isKindOf<BWNumber>())
       giveUp("%{public}s %{public}s is an BWArray but a non-BWNumber entry was found.", key);
     if (entry->integerValue() < 1) giveUp("%{public}s %{public}s has an entry that is less than or equal to 0.", key);
-    if (sum >= length) continue;  // past the image
+    if (sum >= length) continue;  // ignores tiles beyond the image
     lengths.push_back(std::min(static_cast<uint64_t>(entry->integerValue()), uint64_t{length}));
     sum += lengths.back();
   }

@@ -44,10 +44,10 @@ Ref<VLImageRowReader> VLImageRowReader::forImage(const Ref<VLImage>& image, uint
   if (LXRectIsEmpty(extent) || LXRectIsInfinite(extent)) return nullptr;
   const double scale = std::min(1.0, std::max(longest, 1u) / std::max(extent.width, extent.height));
   if (scale >= 1) return forImage(image, context, space);
-  // Moved to the origin, so that it covers no more pixels than needed; clamped, so that the last ones aren't partly
-  // transparent.
   constexpr double kRoundingError = 1e-9;
   const auto pixels = [&](double length) { return std::max(std::ceil(length * scale * (1 - kRoundingError)), 1.0); };
+  // The image is moved to the origin, so that it covers no more pixels than needed, and clamped, so that the last ones
+  // aren't partly transparent.
   return forImage(image->imageByClampingToExtent()
                       ->imageByApplyingTransform({scale, 0, 0, scale, -extent.x * scale, -extent.y * scale})
                       ->imageByCroppingToRect({0, 0, pixels(extent.width), pixels(extent.height)}),
@@ -101,7 +101,7 @@ bool VLImageRowReader::dumpImageAsDict(const std::string& path) const {
 }
 
 bool VLImageRowReader::write(const std::string& path, const Ref<LXColorSpace>& space) const {
-  if (alpha() != 0 && alpha() != 3) return false;  // no file has such pixels
+  if (alpha() != 0 && alpha() != 3) return false;  // no file has alpha between the colours
   const auto image = LXImageCreate(
       {.width = width_,
        .height = height_,

@@ -71,7 +71,7 @@ static void copyPlanes(const Ref<Plexa>& surface, bool floats, void* memory, siz
 static bool isInThreePlanes(uint32_t code) { return code == 'rg3h' || code == 'rg3f'; }
 static bool isReadable(uint32_t code) { return isInThreePlanes(code) || VL::PixelFormatType_is_source_supported(code); }
 
-// The first formats are plain numbers, the others four characters.
+// Returns the name of a surface's format. Some codes are small numbers, the others four characters.
 static std::string nameOfCode(uint32_t code) {
   if (code < 41) return std::to_string(code);
   return {static_cast<char>(code >> 24), static_cast<char>(code >> 16), static_cast<char>(code >> 8),
@@ -198,7 +198,7 @@ static Ref<VLImage> providedBitmap(const Ref<BWData>& data, size_t bytesPerRow, 
 Ref<VLImage> VLImage::imageWithBitmapData(const Ref<BWData>& data, size_t bytesPerRow, LXSize size, VLFormat code,
                                           const Ref<BWDictionary>& options) {
   constexpr double kLargest = UINT32_MAX;
-  constexpr int32_t kMostSurfaces = 257;  // beyond, pixels are copied when they are needed
+  constexpr int32_t kMostSurfaces = 257;  // with more surfaces, pixels are copied when a render needs them
   if (!(size.width > 0 && size.width <= kLargest && size.height > 0 && size.height <= kLargest) || !data->length())
     return nullptr;
   const auto width = static_cast<size_t>(std::ceil(size.width)), height = static_cast<size_t>(std::ceil(size.height));

@@ -22,7 +22,7 @@ static Ref<LXColorSpace> spaceOf(int64_t contents) {
                                : LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
 }
 
-// Nil if the image's provider, which may be an application's code, can't deliver the pixels.
+// Returns the pixels of the picture. Nil if its provider, which may be an application's code, can't deliver them.
 static Ref<BWData> bytesOf(const Ref<LXImage>& picture) try {
   return LXDataProviderCopyData(LXImageGetDataProvider(picture));
 } catch (const std::bad_alloc&) {
@@ -61,7 +61,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   coder.encodeDouble(all.y, kOriginY);
 }
 
-// LXImageCreate() checks the numbers against the data.
+// Reads a picture from an archive. LXImageCreate() checks the numbers against the data.
 static Ref<LXImage> decodePicture(BWCoder& coder, const Ref<LXColorSpace>& space) {
   const auto number = [&](const char* key, size_t standard) {
     return coder.containsValueForKey(key) ? static_cast<size_t>(coder.decodeInteger(key)) : standard;
@@ -114,7 +114,7 @@ Ref<BWData> VLImage::TIFFRepresentation() const {
   const auto file = LXImageDestinationCreate(kLXImageTypeTIFF);
   LXImageDestinationAddImage(
       file, picture,
-      {{kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, 5}})}});  // LZW
+      {{kLXImagePropertyTIFFDictionary, BWDictionary::of({{kLXImagePropertyTIFFCompression, 5}})}});  // 5 is LZW
   return LXImageDestinationFinalize(file);
 }
 

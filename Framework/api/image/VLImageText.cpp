@@ -19,7 +19,7 @@ static LXImageDescription bitmapOf(VL::PixelFormat format, const Ref<LXColorSpac
           .bitmapInfo = VL::format_LXBitmapInfo(format, true)};
 }
 
-// Equal for texts that look the same.
+// Returns equal digests for texts that look the same.
 static Ref<BWData> digestOf(const Ref<GYFrame>& frame, VL::PixelFormat format, float scale, double margin,
                             const Ref<LXColorSpace>& space) {
   std::string text = frame->description() + bwFormat("format %d scale %.9g margin %g\n", format, scale, margin);

@@ -77,7 +77,7 @@ Ref<VLImage> VLImage::imageWithTexture(uint32_t name, LXSize given, const Ref<BW
   Ref<VL::Image> leaf = make<VL::TextureImage>(source, o.digest, size, o.properties, o.modes);
   if (optionBool(options.get(), {kVLImageNearestSampling}, false))
     leaf = VL::SampleModeImage::append_and_unref(std::move(leaf), VL::SampleMode::Nearest);
-  // Flips about the given height, which need not be an integer.
+  // The image is flipped about the given height, which need not be an integer.
   const bool flips = std::exchange(o.flipped, false) && given.height > 1;
   const Ref<VLImage> image = finishedLeaf(std::move(leaf), size, givenSpace(options.get()), o);
   return flips ? image->imageByApplyingTransform({1, 0, 0, -1, 0, given.height}) : image;

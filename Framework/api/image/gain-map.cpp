@@ -24,7 +24,7 @@ Ref<VLImage> atOrigin(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(-extent.x, -extent.y), false);
 }
 
-// Never enlarges. Clamped, so that the edges stay opaque.
+// Scales an image down, but never up. The image is clamped, so that its edges stay opaque.
 Ref<VLImage> downScale(const Ref<VLImage>& image, double sx, double sy) {
   if (sx >= 1 && sy >= 1) return image;
   const LXAffineTransform scale = LXAffineTransformMakeScale(std::min(sx, 1.0), std::min(sy, 1.0));
@@ -37,7 +37,8 @@ Ref<VLImage> noLargerThan(const Ref<VLImage>& image, const LXRect& other) {
   return downScale(image, other.width / image->extent().width, other.height / image->extent().height);
 }
 
-// Clamped, because with transparent surroundings the corners would have a median of 0.
+// Removes specks with a median filter. The image is clamped, because with transparent surroundings the corners would
+// have a median of 0.
 Ref<VLImage> withoutSpecks(const Ref<VLImage>& image) {
   return image->imageByClampingToExtent()
       ->imageByApplyingFilter("VLMedianFilter")
@@ -53,7 +54,8 @@ std::optional<std::array<float, 2>> measured(VLContext& context, const Ref<VLIma
   if (!context.startTaskToRender(pixel, {0, 0, 1, 1}, destination, {})->waitUntilCompleted()) return {};
   std::array<float, 2> values;
   PixwayFloatsFromHalves(halves, values.data(), values.size());
-  for (float& v : values) v = std::fmin(std::fmax(v, kSmallestHalf), kLargestHalf);  // so that each has a logarithm
+  // Limits values to those with a finite logarithm.
+  for (float& v : values) v = std::fmin(std::fmax(v, kSmallestHalf), kLargestHalf);
   return values;
 }
 
@@ -70,7 +72,7 @@ Ref<BWDictionary> gainMapOptions(VLContext& context, Ref<VLImage> standard, Ref<
   float headroom = bright->contentHeadroom();
   auto linear = LXColorSpaceCreateExtendedLinearized(space);
   if (!linear) linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
-  // The image as the file will show it: HDR values that its colour space can't hold are tone mapped.
+  // Converts the image to what the file will show: HDR values that its colour space can't hold are tone mapped.
   standard =
       standard->imageByColorMatchingWorkingSpaceToColorSpace(space)->imageByColorMatchingColorSpaceToWorkingSpace(
           space);

@@ -2,7 +2,7 @@
 #pragma once
 #include "Velorin/VLContext.h"
 
-// The map and the numbers that describe it, as options of VLImageRepresentation.h. The space is that of the file. Nil
-// when the bright picture is missing, has no finite extent or is nowhere brighter than white.
+// Returns the gain map and the numbers that describe it, as options of VLImageRepresentation.h. The colour space is
+// that of the file. Nil when the bright picture is missing, has no finite extent or is nowhere brighter than white.
 Ref<BWDictionary> gainMapOptions(VLContext&, Ref<VLImage> standard, Ref<VLImage> bright, const Ref<LXColorSpace>&,
                                  bool asRGB);

@@ -10,7 +10,7 @@
 
 namespace {
 
-using Half = int16_t;  // numbers from 0 on are in the order of their bits
+using Half = int16_t;  // the bits of a half float; as integers, they keep the order of positive numbers
 constexpr Half kOne = kPixwayHalfOne, kLargest = 0x7bff, kInfinity = 0x7c00;
 
 Half median(Half a, Half b, Half c) { return std::max(std::min(a, b), std::min(std::max(a, b), c)); }
@@ -41,7 +41,8 @@ class BrightestMedian {
   Half value() const { return most_; }
 
  private:
-  std::vector<Half> low_, middle_, high_;  // the sorted pixels of each column of three rows
+  // For each column, the lowest, the middle and the highest pixel of three rows.
+  std::vector<Half> low_, middle_, high_;
   Half most_ = kOne;
 };
 
@@ -56,7 +57,7 @@ float measuredHeadroom(VLContext& context, const Ref<VLImage>& linear) {
   const double width = std::min(extent.width, most);
   const double height = std::clamp(std::floor(kPixelsAtOnce / width), 1.0, std::min(extent.height, most));
   const auto columns = static_cast<size_t>(width) + 2, rows = static_cast<size_t>(height) + 2;
-  constexpr size_t kAlignment = 8 / sizeof(Half);  // of a destination's rows
+  constexpr size_t kAlignment = 8 / sizeof(Half);  // rows of a destination are multiples of 8 bytes
   const size_t stride = (columns + kAlignment - 1) / kAlignment * kAlignment;
   std::vector<Half> light(stride * rows);
   const auto destination =

@@ -12,7 +12,7 @@ namespace {
 
 // How an image was changed since it got a property.
 struct Place {
-  bool isCropped = false;  // or composited onto a larger image, or warped
+  bool isCropped = false;  // also true if the image was composited onto a larger one, or warped
   int turn = 0;            // the orientation that was applied; 0 if only the tags in the file can tell
 };
 
@@ -23,7 +23,7 @@ bool coversMostOf(const LXRect& part, const LXRect& whole) {
 }
 
 bool isRightAngled(const VL::Affine& t) {
-  constexpr double kNear = 0.2;  // faces then still match their marks
+  constexpr double kNear = 0.2;  // with such small deviations, faces still match their marks
   const auto isNone = [&](double a, double b) { return std::hypot(a, b) < kNear * std::hypot(t.a, t.b); };
   return isNone(t.b, t.c) || isNone(t.a, t.d);
 }
@@ -47,11 +47,12 @@ class Recipe {
   Recipe(const VLImage& image, const char* property)
       : property_(property), value_(valueOf(*image._internalRepresentation())) {}
 
-  const VL::Image* next(const VL::Image& image) {
-    const VL::Image* found = nullptr;
+  // Returns the index of a child, or -1.
+  int32_t next(const VL::Image& image) {
+    int32_t found = -1;
     for (int32_t i = 0; i < image.child_count(); i++) {
       const VL::Image* child = image.child(i);
-      if (child && hasIt(*child) && (!found || coversMostOf(child->extent(), image.extent()))) found = child;
+      if (child && hasIt(*child) && (found < 0 || coversMostOf(child->extent(), image.extent()))) found = i;
     }
     return found;
   }
@@ -60,7 +61,7 @@ class Recipe {
   Ref<BWObject> valueOf(const VL::Image& i) const { return (*Ref<BWDictionary>(i.properties()))[property_]; }
   bool hasIt(const VL::Image& image) {
     const auto [place, isNew] = known_.try_emplace(&image, false);
-    if (isNew) known_[&image] = valueOf(image) == value_ || next(image);
+    if (isNew) known_[&image] = valueOf(image) == value_ || next(image) >= 0;
     return known_[&image];
   }
 
@@ -69,6 +70,19 @@ class Recipe {
   std::unordered_map<const VL::Image*, bool> known_;
 };
 
+// Returns the part of a child that a part of the image shows. A kernel that scales the child reads each corner
+// elsewhere. The margin that kernels read around a pixel doesn't count, as it is the same on all sides.
+LXRect shownOfChild(const VL::Image& image, int32_t child, const LXRect& shown) {
+  const auto readAt = [&](double x, double y) {
+    const LXRect r = image.roi_of_child({x - 1, y - 1, 2, 2}, child);
+    return LXPoint{LXRectGetMidX(r), LXRectGetMidY(r)};
+  };
+  const LXPoint from = readAt(LXRectGetMinX(shown), LXRectGetMinY(shown));
+  const LXPoint to = readAt(LXRectGetMaxX(shown), LXRectGetMaxY(shown));
+  const bool readsAll = !(from.x < to.x && from.y < to.y);  // for each pixel, and so tells no position
+  return readsAll ? shown : LXRectIntegral({from.x, from.y, to.x - from.x, to.y - from.y});
+}
+
 // Multiplies the transforms between the photo and the image, and compares the visible part of the photo with all of it.
 Place placeSince(const VLImage& whole, const char* property) {
   Recipe recipe(whole, property);
@@ -76,17 +90,16 @@ Place placeSince(const VLImage& whole, const char* property) {
   Place place;
   VL::Affine turn;
   LXRect shown = image->extent();
-  while (const VL::Image* next = recipe.next(*image)) {
+  for (int32_t i; (i = recipe.next(*image)) >= 0; image = image->child(i)) {
     if (const auto* affine = VL::object_cast<VL::AffineImage>(image)) {
       turn = affine->transform() * turn;
       shown = affine->transform().inverse().applyToRect(shown);
       place.isCropped |= !isRightAngled(affine->transform());
     } else {
+      shown = shownOfChild(*image, i, LXRectIntersection(shown, image->extent()));
       place.isCropped |= (image->is_warp() && image->type() != VL::Type::ClampImage) ||
-                         (image->child_count() > 1 && !coversMostOf(next->extent(), shown));
-      shown = LXRectIntersection(shown, image->extent());
+                         (image->child_count() > 1 && !coversMostOf(image->child(i)->extent(), shown));
     }
-    image = next;
   }
   place.isCropped |= !coversMostOf(shown, image->extent());
   if (!image->child(0)) turn = VL::Affine(1, 0, 0, -1, 0, 0) * turn;  // sources have their top row first

@@ -7,9 +7,9 @@ struct SourceSamples {
   // Masks and maps, which are read without colour matching, don't count if the image has colours.
   bool deep = false, isFloat = false;
 
-  int32_t heldBits = 0;   // of the most precise pixel format, whatever the metadata say
-  bool whole = false;     // the image's values are those of its sources, from 0 to 1
-  bool straight = false;  // some sources aren't premultiplied
+  int32_t heldBits = 0;   // the most bits per channel in the pixel formats of the sources, whatever the metadata say
+  bool whole = false;     // whether the image's values are those of its sources, from 0 to 1
+  bool straight = false;  // whether some source isn't premultiplied
 
   // Whether 8 bits hold the image without loss: its values are those of its source, in sRGB or as plain numbers.
   bool areBytes() const { return whole && heldBits <= 8 && isUsual_; }

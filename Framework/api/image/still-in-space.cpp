@@ -9,7 +9,7 @@
 using VL::object_cast;
 
 Ref<VL::Image> stillInSpace(const VL::Image* image, const LXColorSpace* space) {
-  std::vector<const VL::Image*> steps;  // from the last to the first; their number is unlimited
+  std::vector<const VL::Image*> steps;  // the image's operations, from the last to the first; there can be any number
   const VL::ColorMatchImage* match;
   while (!(match = object_cast<VL::ColorMatchImage>(image))) {
     const auto* moved = object_cast<VL::AffineImage>(image);

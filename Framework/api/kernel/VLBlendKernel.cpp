@@ -94,11 +94,11 @@ static LXRect extentOf(VL::ColorKernel::BlendKernelExtentType type, const LXRect
 namespace {
 
 struct Brightness {
-  float headroom = 1;  // 0 if unknown
+  float headroom = 1;  // relative to white; 0 if unknown
   float light = 1;     // the peak that tone mapping assumes, as VLImage::_light() returns it
 };
 
-// 0 if unknown. Images without sources are plain colours, which end at white.
+// Returns the headroom of an image; 0 if unknown. Images without sources are plain colours, which end at white.
 float headroomOf(const Ref<VLImage>& image) {
   const VL::Image* recipe = image->_internalRepresentation();
   const bool isColor = !recipe || recipe->source_count() == 0;
@@ -110,10 +110,11 @@ float leastAlphaOf(const Ref<VLImage>& image, const LXRect& rect) {
   return recipe ? std::clamp(recipe->least_alpha(rect), 0.0f, 1.0f) : 0;
 }
 
-// The opacity with which `cover` hides at least every pixel of the image.
+// Returns the least opacity with which `cover` hides a pixel of the image.
 float hiddenPart(const Ref<VLImage>& image, const Ref<VLImage>& cover) { return leastAlphaOf(cover, image->extent()); }
 
-// The peak where only one of the images has pixels: that is shown as it is, whatever the blend does to both.
+// Returns the peak where only one of the images has pixels. There that image is shown as it is, whatever the blend does
+// to both.
 Brightness ofSingle(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   Brightness all;
   for (const auto& [one, other] : {std::pair(fore, back), std::pair(back, fore)}) {
@@ -137,11 +138,11 @@ float lightOfBoth(const Ref<VLImage>& fore, const Ref<VLImage>& back) {
   return a > 0 && b > 0 ? a + b : std::max(fore->_light(), back->_light());
 }
 
-// The peak of one image composited on the other. If it is partly transparent, as when it fades in, what shows through
-// adds to its brightness; but a mixture is never brighter than both of its images.
+// Returns the peak of one image composited on the other. If the upper image is partly transparent, as when it fades in,
+// what shows through adds to its brightness. But a mixture is never brighter than both of its images.
 float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
   const float above = one->_light(), below = other->_light();
-  // Without the edge, whose partly transparent pixels change when the image moves.
+  // Leaves out the edge, whose partly transparent pixels change when the image moves.
   const LXRect both = LXRectInset(LXRectIntersection(one->extent(), other->extent()), 1, 1);
   const float seeThrough = 1 - leastAlphaOf(one, both);
   const float mixed = std::min(above + seeThrough * (below - 1), std::max({above, one->contentHeadroom(), below}));
@@ -149,7 +150,7 @@ float lightOfOneOnOther(const Ref<VLImage>& one, const Ref<VLImage>& other) {
 }
 
 Brightness brightnessOf(const VL::ColorKernel& kernel, const Ref<VLImage>& fore, const Ref<VLImage>& back) {
-  // A guide only gives its alpha, so the peak is that of the other image.
+  // If one of the images only controls the blend by its alpha, the peak is that of the other image.
   if (kernel.is_guide(0) || kernel.is_guide(1)) {
     const auto& shown = kernel.is_guide(1) ? fore : back;
     return {shown->contentHeadroom(), shown->_light()};

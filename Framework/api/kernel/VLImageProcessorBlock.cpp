@@ -1,4 +1,4 @@
-// Processors of one image that are a block instead of a class.
+// Processors that are a block instead of a class. They have one input image.
 #include "Velorin/kernel/processor-call.h"
 #include "Work/OutsideQueues.h"
 #include "core/log.h"

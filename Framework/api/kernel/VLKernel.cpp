@@ -15,7 +15,7 @@
 
 BW_CLASS_IMPLEMENT(VLKernel, BWObject)
 
-// Built-in kernels are constant; setters don't change them.
+// Setters never change a built-in kernel, so its const can be cast away.
 VLKernel::VLKernel(Ref<const VL::Kernel> kernel)
     : versions_{const_cast<VL::Kernel*>(kernel.get())}, kernel_(versions_[0].get()) {}
 VLKernel::VLKernel() = default;
@@ -43,7 +43,7 @@ Ref<VLKernel> VLKernel::colorMatrixBiasKernel() {
   return kernelWithInternalRepresentation(&VL::_vl_colormatrix_canonical);
 }
 
-// Properties.
+// Properties of kernels.
 
 bool VLKernel::readsImages() const { return core() && core()->num_image_arguments() > 0; }
 std::string VLKernel::name() const { return core() ? core()->name() : ""; }
@@ -90,7 +90,7 @@ Ref<BWArray> VLKernel::parameters() const {
 
 std::string VLKernel::description() const { return bwFormat("<%s: %s>", isa().name, name()); }
 
-// Sorted by name.
+// Lists the values of a kernel's function constants, sorted by name.
 static std::string constantsText(const BWDictionary* constants) {
   if (!constants) return "";
   std::string list;

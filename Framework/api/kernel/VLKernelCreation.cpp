@@ -51,7 +51,7 @@ static Ref<VLKernel> firstKernel(std::string_view text, VL::KernelKind wanted, c
   const VL::Signpost interval(vl_signpost_log_kernel(), 1,
                               library ? "kernelWithString:fromQuarnLibraryData" : "kernelWithString", "%s", className);
   if (!isText(text, bwFormat("+[%s kernelWithString:]", className).c_str())) return nullptr;
-  // Texts of old applications were written for plain kernels.
+  // Corrects known faulty kernels of old applications, which were written for plain VLKernels.
   const VL::KernelPool pool(BWString::box(text), wanted == KernelKind::General && !library);
   const auto fail = [&](const char* why) -> Ref<VLKernel> {
     vl_logger_compile().log(BWLog::Error, "[%{public}s kernelWithString:] failed %s", className, why);
@@ -142,12 +142,12 @@ std::vector<Ref<VLKernel>> VLKernel::kernelsWithString(std::string_view text, co
   return kernels;
 }
 
-// Cached kernels, by the kind that was asked for and their text or function.
+// The cache of kernels. Its keys are the requested kind of kernel and the text or function.
 
 namespace {
 struct Cache {
   struct Entry {
-    Ref<VLKernel> kernel;  // nil when there was none to make
+    Ref<VLKernel> kernel;  // nil if no kernel could be made
     Ref<BWError> error;
   };
   std::mutex lock;

@@ -43,7 +43,7 @@ bool isOfKind(KernelKind wanted, KernelKind kind, Ref<BWError>* error) {
   return true;
 }
 
-// Each constant that the function has must have a value of its type.
+// Whether there is a value of the right type for each constant of the function.
 bool hasConstants(const BWDictionary& types, const BWDictionary& values, Ref<BWError>* error) {
   for (const auto& [name, type] : types) {
     const int64_t code = type->integerValue();

@@ -25,7 +25,7 @@ static Ref<VLImage> warped(const Ref<VLImage>& image, const VL::Kernel& kernel, 
 // into one program, so nothing is computed between the points of the grid.
 LXRect VLWarpKernel::autogenerateROI(const Arguments& arguments, const LXRect& extent) const {
   constexpr int kPoints = 16;
-  constexpr double kFar = 10000;  // times the extent; beyond that, the warp has divided by zero
+  constexpr double kFar = 10000;  // relative to the extent; positions farther away come from a division by 0
   const VL::Kernel* kernel = _internalRepresentation();
   VL::ObjectArray objects;
   if (!kernel || LXRectIsEmpty(extent) || LXRectIsInfinite(extent) ||
@@ -69,7 +69,7 @@ static bool testRegion(const char* kernel, const LXRect& provided, const LXRect&
 // Returns the extent and parts of it. A callback that returns too little for a part may still return the whole image
 // for the whole extent.
 static std::vector<LXRect> partsToTest(const LXRect& extent) {
-  constexpr int kPieces = 3;  // to a side
+  constexpr int kPieces = 3;  // along each side of the extent
   std::vector<LXRect> parts{extent};
   if (LXRectIsInfinite(extent)) return parts;
   const double width = std::ceil(extent.width / kPieces), height = std::ceil(extent.height / kPieces);

@@ -14,10 +14,10 @@ class VLGenericQuarnProcessor : public VLImageProcessorKernel {
   // "doubleOutput". Instead, scale factors can multiply the output's rectangle, which insets then shrink on all sides.
   // If `like` is given, that processor decides.
   struct Regions {
-    Ref<BWArray> methods, scaleFactors, insets;  // of texts, and of vectors of two
+    Ref<BWArray> methods, scaleFactors, insets;  // `methods` has texts, the others vectors of two numbers
     const VLImageProcessorKernel* like;
   };
-  // The empty image when no function is named.
+  // Runs the function `shader`. Returns the empty image if no function is named.
   Ref<VLImage> applyWithExtent(const LXRect& extent, std::string_view shader, const std::vector<Ref<VLImage>>& inputs,
                                const Ref<BWDictionary>& arguments = nullptr, const Regions& regions = {},
                                Ref<BWError>* error = nullptr) const;
@@ -33,7 +33,7 @@ class VLGenericQuarnProcessor : public VLImageProcessorKernel {
   virtual Ref<QRNLibrary> functions() const;  // "default", the compute functions of all filters
 };
 
-// The same for images with a single half-float channel.
+// A VLGenericQuarnProcessor for images with a single half-float channel.
 class VLGenericQuarnProcessorSingleChannel final : public VLGenericQuarnProcessor {
   VL_PROCESSOR(VLGenericQuarnProcessorSingleChannel)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRh; }

@@ -16,8 +16,8 @@ using namespace VL;
 
 namespace {
 
-// What a parameter accepts, how many numbers, and the words for messages.
 enum class Takes : uint8_t { Nothing, Image, Leaf, Number, Vector, Integer, Integers, Color, Data };
+// The argument that a parameter accepts: its kind, how many numbers it has, and the message about any other argument.
 struct Rule {
   Takes takes = Takes::Nothing;
   uint32_t size = 0;

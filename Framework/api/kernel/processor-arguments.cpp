@@ -97,13 +97,14 @@ static bool add(VL::XXHashHelper& hash, const BWObject* o) {
     const uint64_t identifier = p->uniqueIdentifier();
     return bytes(QRNComputePipelineState::class_, &identifier, sizeof identifier);
   }
-  // By its content, not its URL: a file may be trained anew, or loaded for another size.
+  // A model is identified by its content, not its URL: a file may be trained anew, or loaded for another size.
   if (auto* m = bwCast<NQModel>(o)) {
     if (!m->rootModelURL()) return failed("%{public}s failed forNQModel object because it doesnt have a root URL.");
     const uint64_t digest = m->digest();
     return bytes(NQModel::class_, &digest, sizeof digest);
   }
-  if (bwCast<VLImageProcessorKernel>(o)) return bytes(o->isa(), nullptr, 0);  // it has no state
+  // A processor has no state, so its class identifies it.
+  if (bwCast<VLImageProcessorKernel>(o)) return bytes(o->isa(), nullptr, 0);
   if (auto* own = bwCast<VLImageProcessorArgument>(o))
     if (const Ref<BWObject> standIn = own->VLImageProcessorDigestObject()) {
       begin(hash, own->isa(), 1);

@@ -9,5 +9,5 @@ class VLImageProcessorKernel;
 // contain an object that can't be compared. Without arguments there is a digest too.
 uint64_t digestOfArguments(const Ref<BWDictionary>&);
 
-// The same including the processor's class, since several can have the same name in logs.
+// Returns a digest of the arguments and the processor's class, since several classes can have the same name in logs.
 uint64_t digestOfCall(const VLImageProcessorKernel&, const Ref<BWDictionary>& arguments);

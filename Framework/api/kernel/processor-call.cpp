@@ -37,7 +37,7 @@ bool processorFormatIsSupported(PixelFormat f, bool input) {
 
 namespace {
 
-// Edges within a thousandth of a whole number count as whole.
+// Returns all pixels that a rectangle touches. Edges within a thousandth of a whole number count as whole.
 IRect wholePixels(const LXRect& r) { return IRectFromLXRect(LXRectInset(r, 0.001, 0.001)); }
 
 // The position of a part in the surface of a region. Surfaces have their top row first.
@@ -117,7 +117,7 @@ Processor::Callback processorCallback(const Processor& p, bool isOurs, Processor
   return [name = p.name, regions = p.regions, synchronized = p.synchronizeInputs, isOurs,
           work = std::move(work)](const ProcessorCall& call) {
     Context& context = call.context;
-    if (!isOurs && !call.roiTileIndex) ClearSurface(call.output.surface);  // it may have held another picture
+    if (!isOurs && !call.roiTileIndex) ClearSurface(call.output.surface);  // the surface may still hold another picture
     const auto output = make<VLImageProcessorOutput>(call.output, context, call.task);
     const auto index = static_cast<size_t>(call.roiTileIndex);
     VLImageProcessorKernel::Inputs inputs;

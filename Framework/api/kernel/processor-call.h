@@ -14,8 +14,8 @@ Processor::Regions processorRegions(const std::vector<Ref<Image>>& inputs, Proce
 // not for the library's own processors, which fill it.
 Processor::Callback processorCallback(const Processor&, bool isOurs, ProcessorWork);
 
-// The formats that processors may ask for; 0 is among them.
+// Whether processors may ask for the format, for an input or for the output. They may for 0, the context's format.
 bool processorFormatIsSupported(PixelFormat, bool input);
-inline constexpr const char* kProcessorFormats = "R8, Rh, Rf, BGRA8, RGBAh, RGBAf";  // as messages name them
+inline constexpr const char* kProcessorFormats = "R8, Rh, Rf, BGRA8, RGBAh, RGBAf";  // in words, for messages
 
 }  // namespace VL

@@ -74,7 +74,7 @@ bool VLVector::initWithCoder(BWCoder& coder) {
   const int64_t count = coder.decodeInteger("VLCount");
   if (!coder.containsValueForKey("VLCount") || count < 0 || count > static_cast<int64_t>(kMost)) return false;
   std::vector<double> values(static_cast<size_t>(count));
-  if (coder.containsValueForKey("VLVector.x")) {  // older archives hold a rectangle
+  if (coder.containsValueForKey("VLVector.x")) {  // older archives store a rectangle instead
     const LXRect r = decodeRectForKey(coder, "VLVector");
     values = {r.x, r.y, r.width, r.height};
     values.resize(static_cast<size_t>(count));

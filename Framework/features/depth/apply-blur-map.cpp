@@ -1,4 +1,4 @@
-// Blurs a photo by its blur map: at once, or for the versions of the portrait bundle in two steps.
+// Blurs a photo by its blur map. For the versions that the portrait bundle renders, this can also be done in two steps.
 #include "Velorin/VLDepthBlurEffect.h"
 #include "core/log.h"
 #include "depth/bundle/portrait-bundle.h"
@@ -14,7 +14,7 @@ bool isOfTheBundle(int version) {
   return version >= minSDOFRenderingVersionSupported() && version <= maxSDOFRenderingVersionSupported();
 }
 
-// Grain is as fine as the sensor's pixels.
+// Adds the sensor's size to the tuning, because the grain is as fine as the sensor's pixels.
 Ref<BWDictionary> withSensorSize(const Ref<BWDictionary>& tuning, const Ref<LXImageMetadata>& metadata) {
   const auto number = [&](const char* path) {
     return static_cast<double>(BWString::box(LXImageMetadataCopyTagWithPath(metadata, path)->text())->integerValue());
@@ -98,7 +98,8 @@ class VLDepthEffectApplyBlurMap : public VLFilter {
     return kernelImage(VL::_onlyRG_, inputBlurMap->extent(), {inputBlurMap});
   }
 
-  // Nil unless the metadata hold parameters of a version that the bundle renders.
+  // Returns the arguments for the portrait bundle's renderer. Nil unless the metadata hold parameters of a version that
+  // the bundle renders.
   Ref<VLPortraitValues> bundleArguments(const Ref<VLImage>& blurMap) const {
     const auto [metadata, tuning] = settings();
     const auto parameters = getRenderingParametersFromLXImageMetadata(metadata);

@@ -15,7 +15,7 @@ Ref<QRNComputePipelineState> computePipeline(std::string_view name, const Ref<QR
     return nullptr;
   }
 
-  // Constants come from files, so the number of variants has no limit.
+  // Limits the cache of pipelines. Constants come from files, so there could be any number of variants.
   constexpr size_t kMostPipelines = 256;
   static std::mutex& lock = *new std::mutex;
   static auto& pipelines = *new std::map<std::pair<std::string, std::array<uint8_t, 32>>, Ref<QRNComputePipelineState>>;

@@ -27,14 +27,15 @@ class ComputePass {
   ~ComputePass() { end(); }
 
   ComputePass& function(std::string_view name, const Ref<QRNFunctionConstantValues>& = nullptr);
-  ComputePass& textures(std::initializer_list<Ref<QRNTexture>>);  // from index 0 on; nil unbinds
+  ComputePass& textures(std::initializer_list<Ref<QRNTexture>>);  // binds textures from index 0 on; nil unbinds
   ComputePass& buffer(const Ref<QRNBuffer>&, uint64_t index, uint64_t offset = 0);
   template <class T>
   ComputePass& bytes(const T& value, uint64_t index) {
     encoder_->setBytes(&value, sizeof value, index);
     return *this;
   }
-  QRNComputeCommandEncoder& encoder() { return *encoder_; }  // for samplers and threadgroup memory
+  // For calls that this class lacks, such as those for samplers and threadgroup memory.
+  QRNComputeCommandEncoder& encoder() { return *encoder_; }
 
   // Runs one thread for each point of the grid, or for each pixel of the texture, and none beyond.
   ComputePass& cover(QRNSize grid);

@@ -1,4 +1,5 @@
-// The effect gathers its parameters, has a blur map made of the disparity, and has the photo blurred by that.
+// VLDepthBlurEffect collects the parameters, and applies two filters: one makes a blur map from the disparity, the
+// other blurs the photo by that map.
 #include "Velorin/VLDepthBlurEffect.h"
 #include "core/log.h"
 #include "depth/maps.h"

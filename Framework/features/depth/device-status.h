@@ -5,8 +5,8 @@
 enum class DeviceStatus : int32_t {
   Success = 0,
   NoEncoder = -1,
-  WrongTexture = -12780,  // of another kind, size or format
-  TooEarly = -12782,      // a pass before the one whose results it needs
+  WrongTexture = -12780,  // a texture has the wrong kind, size or format
+  TooEarly = -12782,      // a pass was encoded before the one whose results it needs
   NoResource = -12786,
 };
 

@@ -12,7 +12,7 @@ bool hasFunctions(std::initializer_list<std::string_view> names) {
 
 void qrnutl_ComputeThreadGroupParameters(uint32_t mostThreads, uint32_t executionWidth, uint32_t* groupWidth,
                                          uint32_t* groupHeight, uint32_t gridWidth, uint32_t gridHeight) {
-  // First takes out the factors of two that the grid shares with the limits.
+  // Factors of two that the grid's sides share with the limits become part of the threadgroup at once.
   const auto allEven = [](uint32_t bits) { return bits && bits % 2 == 0; };
   uint32_t twosAcross = 1, twosDown = 1;
   for (; allEven(mostThreads | executionWidth | gridWidth); twosAcross *= 2)

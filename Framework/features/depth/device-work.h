@@ -16,7 +16,8 @@ inline bool sameSize(const Ref<QRNTexture>& a, const Ref<QRNTexture>& b) {
 // Finds the largest threadgroup within a pipeline's limits whose sides divide those of the grid.
 void qrnutl_ComputeThreadGroupParameters(uint32_t mostThreads, uint32_t executionWidth, uint32_t* groupWidth,
                                          uint32_t* groupHeight, uint32_t gridWidth, uint32_t gridHeight);
-// Runs the function over the grid in such threadgroups, with the resources that the pass has bound.
+// Runs the function over the grid in the threadgroups that qrnutl_ComputeThreadGroupParameters() finds, with the
+// resources that the pass has bound.
 void dispatchInWholeGroups(ComputePass&, std::string_view function, uint32_t gridWidth, uint32_t gridHeight);
 
 // Returns a texture with exactly this rectangle of the input. If it has to be copied, the copy becomes the next command

@@ -20,7 +20,7 @@ class VLQuarnProcessor final : public VLImageProcessorKernel {
     const auto dummy = [&](size_t i) { return dummyOf(arguments, i); };
     const auto output = outputWith(arguments, dummy);
     const LXRect region = output->regionOfInterestForImage(dummy(input), outputRect);
-    constexpr double kMargin = 2;  // a recipe's regions lack the neighbouring pixels that interpolation reads
+    constexpr double kMargin = 2;  // extra pixels for interpolation, which a recipe's regions of interest don't include
     return output && !LXRectIsEmpty(region) ? LXRectInset(region, -kMargin, -kMargin) : LXRectZero;
   }
 

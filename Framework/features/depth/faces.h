@@ -20,7 +20,7 @@ struct Landmark {
   static Landmark fromPairs(const Ref<VLVector>& pairs, LXSize scale);
   LXPoint of(int face) const { return {x->valueAtIndex(face), y->valueAtIndex(face)}; }
   bool isMarkedAbsent(int face) const { return of(face).x == -1 || of(face).y == -1; }
-  bool isGiven(int face) const;  // both vectors are long enough, and neither is -1 there
+  bool isGiven(int face) const;  // whether both vectors have a value for the face, and neither is -1
 };
 
 // Extends the rectangle, which may be null, by a box of one pixel around each point that is given. `scale` converts the
@@ -32,11 +32,12 @@ LXRect pixelsAround(const LXRect& points);
 struct Faces {
   Landmark leftEye, rightEye, center, chin;
 
-  bool isValid(int face) const;          // all four landmarks are given
+  bool isValid(int face) const;          // whether all four landmarks are given
   Ref<VLVector> validity() const;        // 0 in the lanes in which a landmark is marked absent, else 1
   LXRect eyeRegion(LXSize scale) const;  // the pixels that sampling at the eyes reads; null without eyes
 
-  // The distances from the centres to the chins, y times height / width. -1 where a vector is too short.
+  // The distance from each face's centre to its chin. y is multiplied by height / width. -1 where a vector is too
+  // short.
   struct Offsets {
     std::array<float, kMostFaces> dx, dy;
   };

@@ -1,4 +1,4 @@
-// Sets up the effect by what a photo and its file contain.
+// Makes a VLDepthBlurEffect for a photo, with inputs from the photo and its file.
 #include "depth/from-photo.h"
 
 #include <cmath>
@@ -36,7 +36,8 @@ std::optional<LXPoint> chinOf(const VLFaceFeature& face, const LXAffineTransform
   return chin && (chin->x != 0 || chin->y != 0) ? chin : std::nullopt;
 }
 
-// A quarter of the size, or 1024 pixels along the longer side.
+// Returns the image in which faces are searched: the photo at a quarter of its size, or with a longer side of 1024
+// pixels if its shorter side would get below that.
 Ref<VLImage> imageToSearch(const Ref<VLImage>& photo) {
   constexpr double kLeastSide = 1024;
   const LXSize size = sizeOf(photo);

@@ -1,4 +1,5 @@
-// The effect's kernels by name. Its filters apply the same kernels directly.
+// Gives applications the kernels of VLDepthBlurEffect by their names. The effect's own filters apply the kernels
+// directly.
 #include "Basework/Module.h"
 #include "Basework/URL.h"
 #include "Velorin/VLDepthBlurEffect.h"

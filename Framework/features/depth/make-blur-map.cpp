@@ -129,7 +129,8 @@ class VLDepthEffectMakeBlurMap final : public VLFilter {
 
   LXSize originalShiftMapSize() const {
     if (const auto size = referenceSizeOf(calibrationData()))
-      return size->width == 4224 && size->height == 3024 ? LXSize{4032, 3024} : *size;  // that sensor has margins
+      // A sensor of 4224 x 3024 pixels has margins that are no part of the photo.
+      return size->width == 4224 && size->height == 3024 ? LXSize{4032, 3024} : *size;
     if (const auto size = referenceSizeOf(ownCalibration())) return *size;
     const LXSize shape = sizeOf(inputShiftmapImage);
     const auto even = [&](double side) {

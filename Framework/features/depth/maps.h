@@ -17,7 +17,7 @@ const Ref<LXColorSpace>& linearP3ColorSpace();
 Ref<VLImage> resizedTo(const Ref<VLImage>&, LXSize);
 inline LXSize sizeOf(const Ref<VLImage>& image) { return {image->extent().width, image->extent().height}; }
 
-// Stretches a matte in the same way to the extent of a map. Returns it unchanged unless both are finite.
+// Stretches a matte to the extent of a map, as resizedTo() does. Returns it unchanged unless both are finite.
 Ref<VLImage> laidOver(const Ref<VLImage>& matte, const Ref<VLImage>& map);
 
 // Files hold a single pixel in place of a matte that they don't have. Returns nil for images that aren't wider and

@@ -28,7 +28,7 @@ void prepare(VLContext& context, const std::string& text) {
     vl_logger_api().log(BWLog::Error, "Error asking VL to prepare render = %{public}@", error);
 }
 
-// Masks of one and of two channels are opened and closed, with large windows and with small ones.
+// Renders morphological openings of masks with one and with two channels, by a large and by a small window.
 void renderMorphology() {
   constexpr size_t kSide = 128;
   const auto context =

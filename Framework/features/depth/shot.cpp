@@ -5,7 +5,8 @@
 
 namespace {
 
-// Properties come from the application, so any value may have any type.
+// Returns the value at a path of keys in nested dictionaries. Nil if a step isn't a dictionary: properties come from
+// the application, so any value may have any type.
 Ref<BWObject> at(Ref<BWObject> value, std::initializer_list<const char*> path) {
   for (const char* key : path) value = as<BWDictionary>(value)->valueForKey(key);
   return value;

@@ -13,7 +13,7 @@ BW_CLASS_IMPLEMENT(VLDataMatrixCodeDescriptor, VLBarcodeDescriptor)
 struct VLBarcodeDescriptor::Parameter {
   const char* name;
   int64_t least = INT64_MIN, most = INT64_MAX;
-  std::string_view letters = {};  // the value must be one of these instead
+  std::string_view letters = {};  // if given, the value must be one of these letters, and not a number
   bool isTruth = false;
 };
 

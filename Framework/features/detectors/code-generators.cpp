@@ -12,7 +12,7 @@ namespace {
 using codes::Message, codes::Modules;
 
 struct Margins {
-  int across = 0, along = 0;  // left and right, above and below
+  int across = 0, along = 0;  // modules on the left and on the right; above and below
 };
 
 Ref<VLImage> pictureOf(const BWObject& filter, const Modules& code, int rowHeight, Margins margins) {
@@ -37,7 +37,7 @@ class CodeGenerator : public VLFilter {
   Ref<VLImage> output() override = 0;
 
  protected:
-  // Nothing without a message.
+  // Returns nothing if the filter has no message.
   std::optional<Message> message(Message::Kind kind) const {
     const Ref<BWString> text = inputMessage;
     const auto data = as<BWData>(inputMessage.object());
@@ -92,7 +92,7 @@ class VLAztecCodeGenerator final : public CodeGenerator {
       return refuse("%{public}s: a compact code has at most %d layers.", isa().name, kMostCompactLayers);
     if (layers) wanted->size = isCompact ? layers : kMostCompactLayers + layers;
     Modules code = STXBWriteSymbol(*wanted);
-    // By itself, the encoder chooses a compact code whenever that is large enough.
+    // Unless a size is set, the encoder chooses a compact code whenever the message fits into one.
     const int compactLayers = (code.width - 11) / 4;
     if (!layers && isStyled && code.problem.empty() && isCompact != (compactLayers <= kMostCompactLayers)) {
       if (isCompact) return refuse("%{public}s: the message is too long for a compact code.", isa().name);

@@ -26,9 +26,9 @@ class RenderingDetector : public VLDetector {
 
 // Compares a value of the option VLDetectorAccuracy.
 bool isAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
-// The same for a new detector: also reports a value that is neither low nor high.
+// Like isAccuracy(), for the options of a new detector: also logs a value that is neither low nor high.
 bool isCheckedAccuracy(const Ref<BWObject>& value, std::string_view accuracy);
-// "Unknown <option> specified. Ignoring."
+// Logs "<fault> <option> specified. Ignoring."
 void reportIgnored(const char* option, const char* fault = "Unknown");
 
 template <class Test>
@@ -38,5 +38,5 @@ std::optional<float> acceptedNumber(const BWDictionary& options, const char* key
   reportIgnored(key);
   return std::nullopt;
 }
-// VLDetectorMinFeatureSize, for faces.
+// Returns the value of VLDetectorMinFeatureSize if it is valid for faces.
 std::optional<float> acceptedFaceSize(const BWDictionary& options);

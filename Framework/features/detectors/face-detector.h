@@ -8,7 +8,7 @@ class VLOQFaceDetector final : public RenderingDetector {
   VLOQFaceDetector(const Ref<VLContext>& context, const Ref<BWDictionary>& options)
       : RenderingDetector(context), minFeatureSize_(acceptedFaceSize(*options)) {}
   Ref<BWArray> featuresInImage(const Ref<VLImage>&, const Ref<BWDictionary>& options) override;
-  bool hasFailed() const { return hasFailed_; }  // the last search, for example for lack of memory
+  bool hasFailed() const { return hasFailed_; }  // whether the last search failed, for example for lack of memory
 
  private:
   bool hasFailed_ = false;

@@ -11,7 +11,7 @@
 
 namespace {
 
-// What can be asked of faces once they are found, in the order in which it is done.
+// A request for details of the faces that were found, and the option that asks for it.
 struct Step {
   const char* option;
   const BWClass& request;
@@ -60,7 +60,7 @@ Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>& image, int orientation, const R
   const auto pixels = workingPixels(image, context ? context : VLContext::_singletonContext());
   const auto handler = OQImageRequestHandler::withDQPixelBuffer(pixels, orientation);
   Ref<BWArray> faces;
-  Ref<BWError> error;  // of the first step that fails; the later steps are skipped
+  Ref<BWError> error;  // the error of the first step that fails; later steps are skipped
   const auto perform = [&](const Ref<OQRequest>& request, uint64_t revision, const char* subject) {
     request->revision = revision;
     if (!error && handler->performRequests({request}, &error))

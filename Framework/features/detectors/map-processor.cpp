@@ -21,7 +21,8 @@ Ref<VLImage> MapProcessor::mapOf(const Ref<VLImage>& picture, const LXRect& exte
   arguments->addEntriesFrom(*others);
   const auto seen = withTopRowFirst(picture->imageByColorMatchingWorkingSpaceToColorSpace(sRGB), picture->extent());
   const auto map = withTopRowFirst(applyWithExtent(extent, {seen}, arguments), extent);
-  // Matched as a gray: a red would lose some of itself to the other colours where these reach further.
+  // Converts the map to the working space as a gray: a pure red would become darker, and partly green and blue, in a
+  // working space with a larger gamut.
   return map ? redWith(redWith(map, 1)->imageByColorMatchingColorSpaceToWorkingSpace(sRGB), 0) : VLImage::emptyImage();
 }
 

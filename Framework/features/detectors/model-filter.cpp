@@ -12,7 +12,8 @@ bool hasChannelsOfAColor(const NQFeatureDescription& input) {
   return layout.channels == 1 || layout.channels == 3 || layout.channels == 4;
 }
 
-// Nil when the image can't fill the input.
+// Converts an image to the size, colour space and layout of a model's input. Nil if the image is empty or infinite, or
+// the input takes a batch of several images.
 Ref<VLImage> laidOut(Ref<VLImage> image, const NQFeatureDescription& input, const Ref<LXColorSpace>& space) {
   if (!hasFiniteArea(image) || (input.shape.size() == 4 && input.shape[0] != 1)) return nullptr;
   const FeatureLayout layout(input);

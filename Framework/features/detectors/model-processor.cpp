@@ -33,7 +33,8 @@ Ref<BWObject> valueOf(const VLImageProcessorInput& input, const NQFeatureDescrip
   return NQMultiArray::withPixelBuffer(input.pixelBuffer(), feature.shape);
 }
 
-// Over `count` rows of `width` values, column by column. Without the largest value no exponential overflows.
+// Replaces each column of `count` rows by its softmax. The largest value is subtracted first, so that no exponential
+// overflows.
 void softmax(float* rows, size_t count, size_t width) {
   for (float* column = rows; column < rows + width; column++) {
     float largest = -INFINITY;
@@ -50,7 +51,7 @@ void writePlanes(const NQMultiArray& array, const FeatureLayout& layout, bool no
   const size_t width = array.rowLength(), height = static_cast<size_t>(layout.size.height), planes = layout.channels;
   auto* const pixels = static_cast<uint16_t*>(output.baseAddress());
   const size_t rowStride = output.bytesPerRow() / 2;
-  std::vector<float> rows(planes * width);  // the same row of each plane
+  std::vector<float> rows(planes * width);  // one row of each plane
   for (size_t y = 0; y < height; y++) {
     for (size_t k = 0; k < planes; k++) array.getRow(k * height + y, &rows[k * width]);
     if (normalizes) softmax(rows.data(), planes, width);

@@ -8,7 +8,7 @@ BW_CLASS_IMPLEMENT(VLRectangleDetector, VLDetector)
 namespace {
 
 constexpr double kSmallestSize = 0.2;
-constexpr double kWorkingSide = 1024;  // the search sees no finer detail
+constexpr double kWorkingSide = 1024;  // longer side of the searched image in pixels; the search sees no finer detail
 
 Ref<OQDetectRectanglesRequest> requestFor(const BWDictionary& options) {
   const auto request = make<OQDetectRectanglesRequest>();
@@ -41,7 +41,7 @@ Ref<VLRectangleFeature> featureOf(const OQRectangleObservation& found, const LXR
 
 VLRectangleDetector::VLRectangleDetector(const Ref<VLContext>& context, const Ref<BWDictionary>& options)
     : RenderingDetector(context), featureOptions_(make<BWDictionary>()) {
-  // Low accuracy is for single searches only.
+  // A detector can't be set to low accuracy, only a single search can.
   if (isCheckedAccuracy((*options)[VLDetectorAccuracy], VLDetectorAccuracyHigh))
     featureOptions_->set(VLDetectorAccuracy, VLDetectorAccuracyHigh);
 

@@ -26,7 +26,8 @@ class VLSaliencyMapFilter final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   Ref<VLImage> output() override {
-    constexpr double kWorkingSide = 512;  // the request sees no finer detail
+    // Longer side of the searched image in pixels; the request sees no finer detail.
+    constexpr double kWorkingSide = 512;
     if (!hasFiniteArea(inputImage)) return VLImage::emptyImage();
     const LXRect extent = inputImage->extent();
     return VLSaliencyMapKernel::shared().mapOf(

@@ -1,4 +1,4 @@
-// The list of filters that a photo needs.
+// Chooses the filters that improve a photo.
 #include <cmath>
 
 #include "Velorin/VLDetector.h"
@@ -70,7 +70,8 @@ void addUnlessIdle(BWArray& filters, const Ref<VLFilter>& filter) {
 // Returns whether the colours follow from the brightness, as in cyanotypes and sepia prints. Changing faces or vibrance
 // would change the tint of the whole print.
 bool hasOneInk(const VLImageRowReader& rows) {
-  constexpr double kNoise = 3, kNoiseOfColor = 0.12;  // left by compression: in levels, and as a share of the colour
+  // Noise left by compression: in levels, and as a share of the colour.
+  constexpr double kNoise = 3, kNoiseOfColor = 0.12;
   struct Level {
     double count = 0;
     LXPoint sum;
@@ -133,7 +134,7 @@ void addFraming(BWArray& filters, const LXRect& frame, const LXAffineTransform& 
     const double angle = mirrored ? -*uprightAngle : *uprightAngle;
     rotation = rotationAboutCenter(frame, angle);
     kept = rectWithinRotated(frame, angle);
-    covered = VL::pixels_within(kept, 0);  // a pixel more would be partly transparent in a corner
+    covered = VL::pixels_within(kept, 0);  // without the pixels in the corners that are partly transparent
     filters.push_back(VLFilter::filterWithName("VLAffineTransform", {{kVLInputTransformKey, rotation}}));
   }
   if (crops) {

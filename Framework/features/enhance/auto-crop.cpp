@@ -19,7 +19,8 @@ LXRect centeredOn(LXPoint eyes, const LXRect& face, const LXRect& frame) {
   return {eyes.x - x, eyes.y - y, 2 * x, 2 * y};
 }
 
-// Nothing for a face without eyes and bounds, or with its centre outside the frame.
+// Returns the rectangle by which a face is placed in a crop. Nothing for a face without eyes and bounds, or with its
+// centre outside the frame.
 std::optional<LXRect> importantRect(const FacePlace& face, int index, const LXAffineTransform& transform,
                                     const LXRect& frame) {
   const LXRect bounds = LXRectApplyAffineTransform(face.bounds, transform);

@@ -14,7 +14,7 @@ using namespace VL::RedEye;
 
 namespace {
 
-// Lets the judge decide on the repairs of each pair of eyes. For this it may have the engines search again.
+// Lets a PairJudge decide on the repairs of each pair of eyes. For this it may have the engines search again.
 class Settlement {
  public:
   Settlement(const RedEyeSearch& search, PairJudge judge, FacesAround around, bool mayTrace)

@@ -14,8 +14,9 @@ enum Placement { Whole, FirstThird, SecondThird, Centered };
 constexpr struct Position {
   Placement horizontal, vertical;
   const char* name = nullptr;
-  unsigned refinements[3] = {};  // if only one axis is placed: the positions with the other on either third, and
-                                 // centred
+  // For positions that place the point along one axis only: the positions that also place it along the other axis, on
+  // either third or in the middle.
+  unsigned refinements[3] = {};
 } kPositions[AutoCropper::kNoCrop + 1] = {
     {Whole, FirstThird, nullptr, {4, 5, 9}},  {Whole, SecondThird, nullptr, {6, 7, 10}},
     {FirstThird, Whole, nullptr, {6, 4, 11}}, {SecondThird, Whole, nullptr, {7, 5, 12}},
@@ -88,7 +89,7 @@ std::vector<LXRect> AutoCropper::clusterRects(std::vector<LXRect> rects) {
     }
     *rect = rectContainingRect(*rect, *other);
     rects.erase(other);
-    rect = rects.begin();  // it may have grown into an earlier one
+    rect = rects.begin();  // the merged rectangle may overlap an earlier one
   }
   return rects;
 }
@@ -171,7 +172,7 @@ LXRect AutoCropper::computeClippingWithinSizeAndImportantRects(LXSize size, cons
     if (preference("ProximityToCenter") * dot(diagonal, diagonal) > dot(offCenter, offCenter)) return whole;
   }
 
-  // The image's own aspect ratio is tried first. To be preferred to it, a later one must remove less by this margin.
+  // The image's own aspect ratio is tried first. A later one is only preferred if it removes less by this factor.
   const double margin = 1 + preference("AspectRatioCutoff");
   const auto removedBy = [&](const LXRect& crop) { return areaOf(whole) - areaOf(crop); };
   LXRect best;

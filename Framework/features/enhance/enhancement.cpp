@@ -1,4 +1,4 @@
-// The inputs of VLFaceBalance, VLVibrance and VLToneCurve.
+// Works out the inputs of VLFaceBalance, VLVibrance and VLToneCurve.
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculation.h"

@@ -1,4 +1,4 @@
-// The colour that the faces of a photo have.
+// Measures the average colour of the faces in a photo.
 #include <cmath>
 
 #include "Velorin/VLDetector.h"

@@ -12,7 +12,8 @@
 namespace VL::Enhance {
 namespace {
 
-// A point of the full form lies midway between two points of a region, which are mostly the same.
+// A landmark of the full form: the point midway between two points of a region of the detector. For most landmarks
+// these are the same point.
 struct Landmark {
   const char *name, *region;
   size_t first, second = first;
@@ -37,7 +38,8 @@ std::optional<LXPoint> pointOf(const VLFaceFeature& face, const Landmark& landma
   return LXPoint{(a->X() + b->X()) / 2, (a->Y() + b->Y()) / 2};
 }
 
-// Takes points of the searched image that count from its corner, before it is turned.
+// Writes landmarks into the dictionary of a face. Takes points relative to the corner of the searched image, before the
+// image is turned upright.
 class FaceWriter {
  public:
   explicit FaceWriter(const FaceFrames& frames) {

@@ -1,6 +1,6 @@
-// Converts faces to the dictionaries that the red-eye engines read. These have numbers under "leftEyeX", "mouthCenterY"
-// and similar keys, in pixels from the top left corner of the searched image. The full form has the contours of the
-// eyes and the nose; the short form has no more than the eyes and the mouth.
+// Converts faces to the dictionaries that the red-eye engines read. The dictionaries have numbers under "leftEyeX",
+// "mouthCenterY" and similar keys, in pixels from the top left corner of the searched image. The full form has the
+// contours of the eyes and the nose; the short form has no more than the eyes and the mouth.
 #pragma once
 #include "Basework/Dictionary.h"
 #include "Lattix/Geometry.h"

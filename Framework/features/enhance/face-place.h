@@ -9,7 +9,7 @@ class VLFaceFeature;
 
 namespace VL::Enhance {
 
-// In the coordinates of the image.
+// The bounds and the eyes of a face, in the coordinates of the image.
 struct FacePlace {
   LXRect bounds;
   std::optional<LXPoint> leftEye, rightEye;

@@ -15,7 +15,7 @@ namespace {
 // One buffer holds all faces, and so is large if they are far apart.
 constexpr double kMostPixels = 1 << 28;
 
-// Empty if there is nothing to search, or too much.
+// Renders the rectangle that an engine needs. Returns an empty bitmap if the rectangle is empty or too large.
 Bitmap rendered(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& support, VLFormat format,
                 const Ref<LXColorSpace>& space) {
   if (LXRectIsEmpty(support)) return {};
@@ -49,7 +49,7 @@ std::vector<SearchedPair> pairsOfHulls(const VLRedEyeRepair3& engine) {
   return found;
 }
 
-// The picture's corner is at the origin.
+// Searches with the hull engine. The corner of the upright image must be at the origin.
 std::vector<SearchedPair> searchedByHulls(const Ref<VLContext>& context, const Ref<VLImage>& upright, FaceArray faces,
                                           int orientation, const Ref<BWDictionary>& clientOptions) {
   const LXRect picture = upright->extent();
@@ -169,7 +169,7 @@ std::vector<SearchedPair> RedEyeSearch::byPoints(const FaceArray& faces, const R
 }
 
 // Scales the image so that the engines find the pupils. They miss pupils of very few pixels, and the point engine also
-// those wider than 40. Repairs fit the image at any size.
+// misses very wide ones. Repairs fit the image at any size.
 Ref<VLImage> RedEyeSearch::copyFor(double iod) const {
   constexpr double kTooSmall = 19.5, kLeastIOD = 60, kEnlargedIOD = 80, kMostIOD = 400, kReducedIOD = 300;
   if (!(iod > kTooSmall) || (iod >= kLeastIOD && iod <= kMostIOD)) return picture_;

@@ -8,7 +8,8 @@ namespace VL::Enhance {
 
 // The repairs that the engines have found for a face, in the coordinates of the image before it is turned upright.
 struct SearchedPair : RedEye::EyePair {
-  std::optional<RedEye::HullEngine::HullRepair> face;  // only if the hull engine has searched it
+  // The hull engine's description of the face; empty if that engine hasn't searched it.
+  std::optional<RedEye::HullEngine::HullRepair> face;
 };
 
 class RedEyeSearch {
@@ -28,7 +29,7 @@ class RedEyeSearch {
   Ref<BWObject> pupilOf(const RedEye::EyePair&, size_t side, LXPoint) const;
   // Returns the hull engine's description of a face of which only the centres of both eyes are known.
   std::optional<RedEye::HullEngine::HullRepair> faceOf(const RedEye::EyePair&) const;
-  // Returns the repair of all that lies within an outline, without a search.
+  // Returns the repair of everything within an outline, without a search.
   Ref<BWObject> tracedAlong(Points outline, const RedEye::HullEngine::HullRepair& face, size_t side,
                             const RedEye::MeanColor&) const;
 

@@ -73,7 +73,7 @@ class SmallCopy {
   int width_, height_;
 };
 
-// In radians.
+// Returns the rotation of the lines in the photo, in radians.
 double detectedAngle(const vision::Module& engines, const SmallCopy& photo, const LevelOptions& options) {
   if (!options.detectVerticalLines) return engines.horizonDetectionFFT(photo.all());
   const std::vector<vision::DetectedAngle> lines = engines.horizonDetectionFFTAngles(
@@ -101,7 +101,8 @@ Ref<VLImage> atOneSize(const Ref<VLImage>& photo) {
 }
 
 // Checks the angle against the vertical lines. If a sign, a room or a house front is seen at an angle, its horizontal
-// lines slope, however the camera was held. Returns nothing if the vertical lines contradict.
+// lines slope, however the camera was held. Returns the angle of the vertical lines, or nothing if it contradicts. If
+// there are no clear vertical lines, the horizontal ones must be on both sides of the photo.
 std::optional<double> confirmedAngle(const Ref<VLImage>& photo, const Ref<VLContext>& context,
                                      const vision::Module& engines, const SmallCopy& small, double angle) {
   const auto uprights = atOneSize(photo)->autoPerspectiveResultWithOptions(

@@ -1,5 +1,5 @@
 // The development of one RAW picture, driven by key. It asks Codexa for the sensor's picture and for the stages that
-// develop it, and writes its inputs into those.
+// develop it, and writes its inputs into the stages.
 #pragma once
 #include "Codexa/ImageSource.h"
 #include "Codexa/RAWDecoding.h"
@@ -79,14 +79,14 @@ class VLRAWFilterImpl final : public VLFilter {
  private:
   using Filters = std::vector<Ref<VLFilter>>;
 
-  // source.cpp
+  // Defined in source.cpp.
   void start(const Ref<BWDictionary>& properties, const Ref<BWDictionary>& options);
   Ref<BWDictionary> sourceProperties(const Ref<BWDictionary>& options) const;
   const Ref<BWDictionary>& rawReconstructionDefaultsDictionary();
   const Ref<BWDictionary>& rawDictionary();
   Filters decoderFilters();
   Ref<BWArray> supportedDecoderVersions();
-  int ravelinMode();  // 0 for none
+  int ravelinMode();  // the decoder's level; 0 if the decoder has no levels
   int subsampling();
   Ref<BWDictionary> rawOptions();
   const Ref<VLImage>& inputImage();
@@ -94,12 +94,12 @@ class VLRAWFilterImpl final : public VLFilter {
   void invalidateFilters();
   void invalidateInputImage();
 
-  // inputs.cpp
+  // Defined in inputs.cpp.
   Ref<BWObject> derivedValue(std::string_view key);
   void setInputDecoderVersion(Any);
   int defaultImageOrientation() const;
 
-  // white-balance.cpp
+  // Defined in white-balance.cpp.
   LXChromaticity defaultWhitePoint();
   void completeWhitePoint();
   LXChromaticity whitePoint();
@@ -109,14 +109,14 @@ class VLRAWFilterImpl final : public VLFilter {
   void setWhitePoint(LXChromaticity);
   void setTempTintAtPoint(LXPoint);
 
-  // chain.cpp
+  // Defined in chain.cpp.
   const Filters& filters();
   void writeInputs(VLFilter& stage);
   double extendedRangeAmount() const;
   Ref<BWObject> decoderValue(std::string_view stage, const char* key);
   Ref<BWArray> activeKeys();
 
-  // output.cpp
+  // Defined in output.cpp.
   LXSize nativeSize() const;
   Ref<VLImage> scaled(const Ref<VLImage>&);
   Ref<VLImage> throughGeometricFilters(Ref<VLImage>);

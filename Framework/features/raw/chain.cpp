@@ -28,8 +28,8 @@ constexpr Link kLinks[] = {
     {"RAWGamutMap", kVLInputDisableGamutMapKey},
 };
 
-// Lets the tone curve end beyond white. Its slope there is that of the line from the tangent at 0.5, where this reaches
-// 0.7.
+// Lets the tone curve end beyond white. Its slope at the end is that of a straight line to the end, from the point at
+// 0.7 on the curve's tangent at 0.5.
 void extendToneCurve(VLFilter& curve, double amount) {
   const double y3 = curve.valueForKey("inputTRCy3")->doubleValue(), s3 = curve.valueForKey("inputTRCs3")->doubleValue();
   const double y4 = amount * 0.25 + 1;

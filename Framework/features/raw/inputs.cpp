@@ -14,7 +14,7 @@ struct Setter {
   Equality equality;
   Drops drops;
 };
-// Every other input is compared as an object, and invalidates the filters.
+// Inputs that aren't listed are compared as objects, and invalidate the filters.
 constexpr Setter kSetters[] = {
     {kVLInputNoiseReductionAmountKey, Equality::Objects, Drops::InputImage},
     {kVLInputEnableEDRModeKey, Equality::Objects, Drops::InputImage},
@@ -95,7 +95,7 @@ void VLRAWFilterImpl::setDefaults() {
 }
 
 void VLRAWFilterImpl::setValue(Any value, std::string_view key) {
-  if (key == kVLInputImageKey) return;  // it always comes from the source
+  if (key == kVLInputImageKey) return;  // the image always comes from the source, and can't be set
   if (key == kVLInputDecoderVersionKey) return setInputDecoderVersion(value);
   if (isWhitePointKey(key)) return setWhitePointValue(value, key);
   if (key == kVLInputNeutralLocationKey) return setTempTintAtPoint(as<VLVector>(value)->LXPointValue());
@@ -106,7 +106,7 @@ void VLRAWFilterImpl::setValue(Any value, std::string_view key) {
   const auto* found = std::ranges::find(kSetters, key, &Setter::key);
   const Setter setter = found != std::end(kSetters) ? *found : Setter{key, Equality::Objects, Drops::Filters};
   if (areEqual(value, VLFilter::valueForKey(key), setter.equality)) return;
-  // Before observers are told, because they may ask for the output.
+  // Invalidates results before observers are told of the change, because they may ask for the output.
   if (setter.drops == Drops::Filters) invalidateFilters();
   if (setter.drops == Drops::InputImage) invalidateInputImage();
   VLFilter::setValue(value, key);

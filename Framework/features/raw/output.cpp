@@ -51,7 +51,7 @@ Ref<VLImage> VLRAWFilterImpl::oriented(const Ref<VLImage>& image) {
   return image->imageByApplyingTransform(picture->imageTransformForOrientation(static_cast<int>(orientation)));
 }
 
-// Applies the filters before `stage` to the small image, which needs no noise reduction.
+// Applies the filters before `stage` to a small copy of the photo, which needs no noise reduction.
 Ref<VLImage> VLRAWFilterImpl::smallImageBefore(const VLFilter& stage) {
   auto image = smallInputImage();
   for (const auto& filter : filters()) {
@@ -93,7 +93,8 @@ Ref<VLImage> VLRAWFilterImpl::output() {
   if (matteOption_) return VLImage::imageWithLXImageSource(imageSource_, 0, {{matteOption_, true}});
   auto image = scaled(inputImage());
   if (LXRectIsEmpty(image->extent())) return image;
-  for (const auto& filter : Filters(filters())) {  // a copy, because observers of that filter may change inputs
+  // Iterates over a copy, because observers of the filter may change inputs.
+  for (const auto& filter : Filters(filters())) {
     if (isStage(filter, "RAWProfileGainTableMap")) filter->setValue(smallImageBefore(*filter), "inputSmallImage");
     image = through(*filter, image);
     if (isStage(filter, "RAWReduceNoise") && inputReturnDemosaiced->boolValue()) return image;

@@ -106,7 +106,7 @@ void VLRAWFilterImpl::setWhitePointValue(Any value, std::string_view key) {
   // temperature can express.
   const auto present = VLFilter::valueForKey(key);
   if (value && present ? value->floatValue() == present->floatValue() : value == present) return;
-  completeWhitePoint();  // the other value of the same pair stays as it is
+  completeWhitePoint();  // so that setting the tint keeps the temperature, and x keeps y
   const bool byTemperature = key == kVLInputNeutralTemperatureKey || key == kVLInputNeutralTintKey;
   (byTemperature ? inputNeutralChromaticityX : inputNeutralTemperature) = nullptr;
   (byTemperature ? inputNeutralChromaticityY : inputNeutralTint) = nullptr;

@@ -33,7 +33,7 @@ class VLCheapBilateral final : public VLFilter {
       if (guide) arguments.insert(arguments.begin(), guide);
       return kernelImage(kernel, LXRectInfinite, region, arguments);
     };
-    // Above and below both pictures all rows are alike, so they need not be computed.
+    // Above and below the image and its guide all rows are alike, so they need not be computed.
     const auto across = pass(straight(inputImage), guide ? VL::_CBHorzGuided : VL::_CBHorz, grownBy(k, 0))
                             ->imageByClampingToRect(guide ? LXRectUnion(extent, inputSource->extent()) : extent);
     return endingLike(

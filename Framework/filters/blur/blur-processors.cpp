@@ -55,7 +55,7 @@ LXRect readByRectangle(const LXRect& r, const BWDictionary& arguments) {
   return LXRectInset(r, -((arguments["w"]->intValue() - 1) / 2), -((arguments["h"]->intValue() - 1) / 2));
 }
 
-// With weights a convolution, without them a box.
+// A convolution with the argument "weights", or a box blur without it.
 class VLConvolutionProcessor final : public RowProcessor {
   VL_PROCESSOR(VLConvolutionProcessor)
 
@@ -74,7 +74,7 @@ class VLConvolutionProcessor final : public RowProcessor {
     if (!given) return QKBImageBox::withDevice(device, w, h);
     float weights[7 * 7];
     if (w * h != given->count() || w * h > std::size(weights)) return nullptr;
-    for (size_t row = 0; row < h; ++row)  // in the order of the textures' rows
+    for (size_t row = 0; row < h; ++row)  // copies the rows in the order in which textures have them
       std::copy_n(given->_values() + (topRowFirst() ? row : h - 1 - row) * w, w, weights + row * w);
     const auto convolution = QKBImageConvolution::withDevice(device, w, h, weights);
     if (convolution) convolution->setBias(arguments["bias"]->floatValue());
@@ -124,14 +124,15 @@ LXRect grown(const Ref<VLImage>& image, int width, int height) {
   return LXRectInset(image->extent(), -(width / 2), -(height / 2));
 }
 
-// Larger rectangles are a row and then a column: in one pass their tiles would be mostly margin.
+// Larger rectangles take two passes, for the row and the column: in one pass, their tiles would be mostly margin.
 bool takesTwoPasses(int width, int height) { return std::min(width, height) > 1 && std::max(width, height) > 64; }
 
 }  // namespace
 
 Ref<VLImage> bankGaussianBlur(const Ref<VLImage>& image, double sigma, const LXRect& extent, bool inFloats) {
   if (!(sigma >= 0 && sigma <= QKBImageGaussianBlur::kMostSigma)) return nullptr;
-  // Renders read a pixel beyond an extent, and rely on its being transparent. The outer pixels of a blur aren't.
+  // Computes a border of one pixel, and crops it away: renders read a pixel beyond an extent, which must be
+  // transparent.
   return VLBlurProcessor::shared()
       .applyWithExtent(LXRectInset(extent, -1, -1), {image}, {{"sigma", sigma}, {"floats", inFloats}})
       ->imageByCroppingToRect(extent);

@@ -10,5 +10,5 @@ Ref<VLImage> bankUnsharpMask(const Ref<VLImage>&, double sigma, double intensity
 // The weights are in rows, from the top left.
 Ref<VLImage> bankConvolution(const Ref<VLImage>&, int width, int height, double bias, const Ref<VLVector>& weights);
 Ref<VLImage> bankBox(const Ref<VLImage>&, int width, int height);
-Ref<VLImage> bankMedian(const Ref<VLImage>&);  // of 3 × 3
+Ref<VLImage> bankMedian(const Ref<VLImage>&);  // the median of 3 × 3 pixels
 Ref<VLImage> bankMorphology(const Ref<VLImage>&, int width, int height, bool minimum);

@@ -13,7 +13,7 @@
 
 static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, Axis axis, const Ref<BWDictionary>& options) {
   if (width < 2) return image;
-  // With a kernel that reads `reach` pixels to each side.
+  // Applies a kernel that reads `reach` pixels to each side.
   const auto along = [&](const VL::GeneralKernel& kernel, const Ref<VLImage>& from, double reach, double step) {
     const auto [dx, dy] = asXY(axis, reach);
     return kernelImage(kernel, LXRectInset(from->extent(), -dx, -dy), grownBy(dx, dy), {from, asXY(axis, step)},
@@ -33,7 +33,7 @@ static Ref<VLImage> lineMean(const Ref<VLImage>& image, int width, Axis axis, co
     return along(row.kernel, lineMean(image, part, axis, options), row.boxes / 2 * part, part);
   }
 
-  // Two boxes side by side. They miss the pixel in the middle, or count it twice, which the weights correct.
+  // Combines two boxes side by side. They miss the pixel in the middle, or count it twice, which the weights correct.
   const int part = width / 2 | 1;
   const double shift = std::floor(width * 0.25 + 0.5), weight = static_cast<double>(part) / width;
   const auto box = lineMean(image, part, axis, options);
@@ -50,7 +50,8 @@ Ref<VLImage> boxMean(const Ref<VLImage>& image, int width, const Ref<BWDictionar
 
 namespace {
 
-// Costs no more than a box that covers the image: beyond that there is nothing, or its repeated edge.
+// Averages over a line that may be much wider than the image. That costs no more than a box that covers the image,
+// since beyond it there is nothing, or its repeated edge.
 Ref<VLImage> wideLineMean(const Ref<VLImage>& image, int width, Axis axis) {
   const bool isX = axis == Axis::X;
   const auto [x, y] = asXY(axis, 1);

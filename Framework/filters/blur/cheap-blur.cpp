@@ -36,7 +36,7 @@ class VLCheapBlur final : public VLFilter {
     const int tenths = 10 * whole + static_cast<int>(std::round((passes - static_cast<float>(whole)) * 10));
     float k = 1;
     for (int i = 0; 10 * i < tenths; ++i, k = static_cast<float>(k * 1.4142)) {
-      // Every other pass is tilted the other way.
+      // The square of samples is tilted the other way in every other pass.
       const double reach = 4.0 * k / 3;
       const auto next = kernelImage(VL::_cheapBlur, LXRectInset(image->extent(), -reach, -reach), grownBy(reach),
                                     {image->imageBySamplingLinear(), vec((i % 2 ? -k : k) / 3.0, k / 3.0)});
@@ -58,7 +58,7 @@ class VLCheatBlur final : public VLFilter {
     if (!inputImage || !(inputAmount->floatValue() >= 0)) return inputImage;
     const double amount = std::min<float>(inputAmount->floatValue(), kMostBlurReach);
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
-    double factor = 1;  // by which the image is smaller now
+    double factor = 1;  // how many times smaller the image is by now
     const auto reduce = [&](const VL::GeneralKernel& kernel, double by) {
       image = kernelImage(kernel, VL::Rectangle(image->extent()).scale(1 / by), scaledBy(by), {image});
       factor *= by;

@@ -12,20 +12,20 @@
 
 namespace {
 
-// The kernel of a size, for all channels or with the alpha kept.
+// The two kernels for a matrix of one size: one for all channels, and one that keeps the alpha.
 struct KernelPair {
   const VL::GeneralKernel &all, &rgb;
   const VL::GeneralKernel& operator()(bool keepsAlpha) const { return keepsAlpha ? rgb : all; }
 };
 
-// Without a bias, nothing is visible beyond the reach of the image's pixels.
+// Applies a kernel that sums weighted pixels. Without a bias, nothing is visible beyond its reach around the image.
 Ref<VLImage> sumOver(const VL::GeneralKernel& kernel, const LXRect& extent, double reachX, double reachY, double bias,
                      const Arguments& arguments) {
   const LXRect shown = std::fabs(bias) < 1e-10 ? LXRectInset(extent, -reachX, -reachY) : LXRectInfinite;
   return kernelImage(kernel, shown, grownBy(reachX, reachY), arguments);
 }
 
-// Nine taps along one axis, of which the outer ones may be 0. Weights count from the left and from the top.
+// Convolves with nine weights along one axis. The outer weights may be 0. They count from the left and from the top.
 Ref<VLImage> convolveLine(const Ref<VLImage>& image, std::array<double, 9> w, double bias, Axis axis, bool keepsAlpha) {
   static constexpr KernelPair kKernels[] = {{VL::_convolution3, VL::_convolutionrgb3},
                                             {VL::_convolution5, VL::_convolutionrgb5},
@@ -89,8 +89,8 @@ class Matrix {
   const int size_;
 };
 
-// The positions, the weight and the bias of four bilinear samples that give the same as the nine weights. Nil if there
-// are none.
+// Returns the positions, the weight and the bias of four bilinear samples that replace the nine weights. Nil if no such
+// samples exist.
 Ref<VLVector> symmetric(const Matrix& m, double bias) {
   const double c = m.at(0, 0), e = m.at(0, 1), middle = m.at(1, 1);
   const auto sign = [](double v) { return (static_cast<float>(v) > 0) - (static_cast<float>(v) < 0); };
@@ -102,7 +102,7 @@ Ref<VLVector> symmetric(const Matrix& m, double bias) {
   return vec(2 * (2 * c + e + root) / s, 2 * (2 * c + e - root) / s, s / 4, bias);
 }
 
-// One value, 1, in the middle.
+// Weights that change nothing: 1 in the middle, and 0 elsewhere.
 template <size_t N>
 struct Identity {
   double values[N] = {};
@@ -137,7 +137,7 @@ class Convolution : public VLFilter {
   virtual Ref<VLImage> wrongCount() const { return nullptr; }
   virtual Ref<VLImage> convolved(const Ref<VLImage>&) const = 0;
   double bias() const { return inputBias->doubleValue(); }
-  // The bank treats all four channels alike.
+  // Adds the kernel bank's form of the result, unless alpha is kept: the bank treats all four channels alike.
   Ref<VLImage> orByBank(const Ref<VLImage>& result, int width, int height) const {
     if (keepsAlpha()) return result;
     return withBankForm(result, [&] { return bankConvolution(inputImage, width, height, bias(), inputWeights); });

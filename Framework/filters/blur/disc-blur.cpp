@@ -38,7 +38,7 @@ Ref<VLImage> byKernels(const DiscRecipe& recipe, Ref<VLImage> image) {
   return image;
 }
 
-// A stage for each box, and one for all additions.
+// Converts the recipe for the kernel bank: a stage for each box, and one for all additions.
 Stencils stencilsOf(const DiscRecipe& recipe) {
   Stencils stencils(QKBImageStencils::Sum);
   for (int level = 0, width = 1; level < recipe.boxLevel; ++level, width *= 3) {
@@ -46,7 +46,7 @@ Stencils stencilsOf(const DiscRecipe& recipe) {
     for (int i = 0; i < 9; ++i) stencils.read((i % 3 - 1) * width, (i / 3 - 1) * width, 1.0 / 9);
   }
   stencils.beginStage();
-  double kept = 1;  // by all later steps
+  double kept = 1;  // the share of this step that remains after all later steps
   for (auto step = recipe.additions.rbegin(); step != recipe.additions.rend(); kept *= step++->kept)
     for (const auto& group : {std::optional(step->first), step->second}) {
       if (!group) continue;
@@ -83,13 +83,13 @@ class PlannedBlur : public VLFilter {
 
  protected:
   Ref<VLImage> blurred(float radius, float ringAmount, float ringSize, float softness) {
-    constexpr float kMostRadius = 500, kMost = 1e6;  // the second prevents an integer overflow of the planner's weights
+    constexpr float kMostRadius = 500, kMost = 1e6;  // kMost prevents an integer overflow of the planner's weights
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
     if (!(radius > 0.0001)) return inputImage;
     radius = std::min(radius, kMostRadius), softness = static_cast<float>(within(std::fabs(softness), 0, kMost));
     if (!_recipe)
       _recipe = makeRecipe(radius, static_cast<float>(within(ringAmount, 0, kMost)), 1 - ringSize, softness);
-    const double reach = 2 * radius + softness + 4;  // also that of reduced copies
+    const double reach = 2 * radius + softness + 4;  // enough for reduced copies too
     return clampedLike(inputImage, reach, reach, applyRecipe(*_recipe, inputImage));
   }
 
@@ -136,7 +136,7 @@ class VLRingBlur final : public VLFilter {
     if (LXRectIsEmpty(inputImage->extent())) return VLImage::emptyImage();
     const double r = within(inputRadius->floatValue(), 0, kMostBlurReach);
     if (r <= 0.5) return inputImage;
-    // The points of the first eighth of the circle, two in a vector.
+    // The points in the first eighth of the circle. Each vector holds two.
     const int groups = (std::clamp(truncated(inputPointCount->floatValue()), 8, 32) + 7) / 8;
     const double step = M_PI / 4 / groups;
     Arguments arguments{inputImage};

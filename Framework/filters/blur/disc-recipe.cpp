@@ -40,7 +40,7 @@ class ConvMap {
     for (int y = 0; y <= size; ++y)
       for (int x = 0; x <= size; ++x) values_[index(x, y)] = static_cast<int>(disc.coverage(x, y));
   }
-  const int size;  // the farthest place
+  const int size;  // the largest x and y in the map
 
   int value(int x, int y) const { return holds(x, y) ? values_[index(x, y)] : 0; }
   // The value at the place if most of the square around it has the same, else 0.
@@ -50,13 +50,13 @@ class ConvMap {
     return same >= (width == 3 ? 5 : 6 * width * width / 9) ? value(x, y) : 0;
   }
 
-  // The square around the middle, which is its own quarter turn.
+  // Subtracts the amount from the square around the middle, which is its own quarter turn.
   void subtractMiddle(int amount, int width) {
     values_[index(0, 0)] -= amount;
     for (int y = 1; y <= width / 2; ++y)
       for (int x = 0; x <= width / 2; ++x) values_[index(x, y)] -= amount;
   }
-  // The squares around the places of a group of 4 or 8.
+  // Subtracts the amount from the squares around the places of a group of 4 or 8.
   void subtract(int amount, int x, int y, int count, int width = 1) {
     const auto lower = [&](int i, int j) {
       if (holds(i, j)) values_[index(i, j)] -= amount;
@@ -111,7 +111,8 @@ class Planner {
         }
   }
 
-  // One bilinear sample covers the neighbour above, the one to the right, or all three, if the weights allow it.
+  // Covers a pixel with one bilinear sample. If the weights allow it, the sample also covers the pixel above, the one
+  // to the right, or a block of 2 × 2.
   void coverPixel(int x, int y) {
     const int own = map_.value(x, y), above = map_.value(x, y + 1), right = map_.value(x + 1, y);
     if (own == 0) return;
@@ -155,7 +156,7 @@ class Planner {
 
   ConvMap map_;
   DiscRecipe& recipe_;
-  double total_ = 0;  // of the weights that are covered
+  double total_ = 0;  // the sum of the weights that are covered
 };
 
 }  // namespace
@@ -163,7 +164,7 @@ class Planner {
 DiscRecipe makeRecipe(float radius, float ringAmount, float ringThreshold, float softness) {
   DiscRecipe recipe;
   for (; radius > kMostRadius; radius /= 2) ++recipe.halvings;
-  // Enlarging softens the edge enough.
+  // Discs in a reduced copy need no softness, since enlarging softens their edge enough.
   const Disc disc{radius, ringAmount, ringThreshold, recipe.halvings ? 0 : softness};
   if (radius <= 3)
     recipe.matrix = disc.matrix(static_cast<int>(std::ceil(radius)));

@@ -11,20 +11,20 @@ struct DiscRecipe {
   // between pixels sample the pixels around them.
   struct Group {
     LXPoint place;
-    int count;      // 4 or 8
-    double weight;  // of each
+    int count;      // the number of positions, 4 or 8
+    double weight;  // the weight of each position
   };
   // The sum so far times `kept`, plus one or two groups read from a box. Each sum is a mean: its weights add up to 1.
   struct Addition {
     int level;  // the box is 3^level pixels wide
     double kept;
     Group first;
-    std::optional<Group> second;  // of eight
+    std::optional<Group> second;  // a second group, always of eight positions
   };
 
-  int halvings = 0;            // of the picture before all else; it is enlarged again at the end
-  std::vector<double> matrix;  // small discs need nothing but these 3 × 3, 5 × 5 or 7 × 7 weights
-  int boxLevel = 0;            // of the box that the sum begins with
+  int halvings = 0;            // how often the picture is halved before all else; the result is enlarged again
+  std::vector<double> matrix;  // the 3 × 3, 5 × 5 or 7 × 7 weights of a small disc, which needs nothing else
+  int boxLevel = 0;            // the level of the box with which the sum begins
   std::vector<Addition> additions;
 };
 

@@ -16,8 +16,8 @@ namespace {
 struct Reduction {
   const VL::GeneralKernel& kernel;
   double factor;
-  double reach;      // of the kernel, in pixels of the larger image
-  double oldMargin;  // that older applications get around the smaller one
+  double reach;      // how far the kernel reads, in pixels of the larger image
+  double oldMargin;  // the margin around the smaller image in older applications
   int QKBGaussianSteps::* count;
 };
 constexpr Reduction kReductions[] = {{VL::_gaussianReduce4, 4, 7, 4, &QKBGaussianSteps::quarterings},
@@ -56,7 +56,7 @@ Ref<VLImage> blurredByKernels(const Ref<VLImage>& source, double sigmaX, double 
 
 Ref<VLImage> blurImage(const Ref<VLImage>& source, double sigmaX, double sigmaY, bool inFloats = false) {
   constexpr double kMost = 10000, kAlike = 1.01;
-  sigmaX = sigmaX < kMost ? std::max(sigmaX, 0.0) : kMost;  // also for NaN
+  sigmaX = sigmaX < kMost ? std::max(sigmaX, 0.0) : kMost;  // NaN counts as kMost
   sigmaY = sigmaY < kMost ? std::max(sigmaY, 0.0) : kMost;
   Ref<VLImage> image = blurredByKernels(source, sigmaX, sigmaY, inFloats);
   if (std::max(sigmaX, sigmaY) <= kAlike * std::min(sigmaX, sigmaY))

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int kWidestSearch = 4;  // smaller radii are searched pixel by pixel
+constexpr int kWidestSearch = 4;  // up to this radius, all pixels in the disc are compared
 
 // Larger discs are made in passes. Each combines the last result with copies of it at eight positions around, which
 // triples its width, but for the last pass. Copies at half that distance fill the gaps.
@@ -62,8 +62,8 @@ Stencils discStencils(int radius, bool minimum) {
   return stencils;
 }
 
-// Erodes an image by such passes, with negative components as morphology.vlkl describes. The kernel bank does that by
-// itself.
+// Erodes an image by the given passes. Negative components are treated as morphology.vlkl describes, which the kernel
+// bank does by itself.
 template <class Passes>
 Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
   const auto each = [](const VL::ColorKernel& kernel, const Ref<VLImage>& i) {
@@ -72,7 +72,7 @@ Ref<VLImage> leastBy(const Ref<VLImage>& image, Passes passes) {
   return each(VL::_multipliedBelowZero, passes(each(VL::_straightBelowZero, image)));
 }
 
-constexpr int kMostRadius = 2048;  // memory grows with its square, however small the picture
+constexpr int kMostRadius = 2048;  // memory grows with the square of the radius, however small the picture
 
 // Erodes for a positive radius and dilates for a negative one. The radius is rounded towards 0.
 Ref<VLImage> overDisc(const Ref<VLImage>& image, double radius) {
@@ -92,8 +92,8 @@ class VLMorphology : public VLFilter {
   Ref<VLImage> eroded(double radius) const { return overDisc(inputImage, radius); }
   Ref<VLImage> dilated(double radius) const { return overDisc(inputImage, -radius); }
 
-  // For filters that compare the two: only the image's own pixels count, so that its border is no edge, and the radius
-  // is limited to its size.
+  // The erosion and the dilation, for filters that compare them. Only the image's own pixels count, so that its border
+  // is no edge, and the radius is limited to its size.
   struct Extremes {
     Ref<VLImage> least, most;
   };
@@ -184,7 +184,7 @@ class VLPseudoMedian final : public VLMorphology {
 
   Ref<VLImage> output() override {
     if (!inputImage || LXRectIsEmpty(inputImage->extent())) return nullptr;
-    constexpr float kMostRadius = 512;  // each copy reaches twice as far
+    constexpr float kMostRadius = 512;  // eroding and then dilating reads twice as far
     const float r = std::min(inputRadius->floatValue(), kMostRadius), share = inputWeights->floatValue();
     if (!(r > 0)) return inputImage;
     const auto [least, most] = extremes(r - 1);
@@ -194,7 +194,7 @@ class VLPseudoMedian final : public VLMorphology {
   }
 };
 
-// Over `reach` pixels to each side along the axis.
+// Returns the minimum or the maximum over `reach` pixels to each side along the axis.
 Ref<VLImage> overLine(Ref<VLImage> image, int reach, LXPoint axis, bool minimum) {
   const auto pass = [&](int count, int step) {
     const double dx = axis.x * count * step, dy = axis.y * count * step, inwards = minimum ? 1 : -1;

@@ -29,7 +29,7 @@ void forEachPass(float radius, const std::function<void(float step, float streng
 
 // Five reads in a line, a step apart.
 struct Smear {
-  double dx, dy, beside;  // the step, and the weight one step from the middle
+  double dx, dy, beside;  // one step, and the weight one step from the middle
   double weight(int steps) const { return steps ? std::pow(beside, std::abs(steps)) : 1 - 2 * beside * (1 + beside); }
 };
 
@@ -54,14 +54,14 @@ class VLMotionBlur final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage || isIdentity()) return inputImage;
     const float angle = std::isfinite(inputAngle->floatValue()) ? inputAngle->floatValue() : 0;
-    constexpr float kMostRadius = 4729;  // beyond it, passes would read more at once than textures hold
+    constexpr float kMostRadius = 4729;  // with a larger radius, passes would read more at once than textures hold
     std::vector<Smear> smears;
     forEachPass(std::min(inputRadius->floatValue(), kMostRadius), [&](float step, float strength) {
       smears.push_back({step * std::cos(angle), step * std::sin(angle), 0.25 * strength});
     });
 
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
-    LXRect shown = image->extent();  // without pixels that a pass barely touches
+    LXRect shown = image->extent();  // the extent without pixels that a pass barely touches
     for (const Smear& s : smears) {
       const double reachX = 2 * std::fabs(s.dx), reachY = 2 * std::fabs(s.dy);
       shown = LXRectInset(shown, -std::floor(reachX), -std::floor(reachY));
@@ -90,7 +90,7 @@ LXRect readFor(const LXRect& r, LXPoint center, double factor) {
 LXRect reachedFrom(const LXRect& r, LXPoint center, double factor) {
   return LXRectIntegral(swept(LXRectInset(r, -0.5, -0.5), center, 1 / factor));
 }
-// Returns those that do more than touch it.
+// Returns the pixels whose reads do more than touch the rectangle.
 LXRect shownOf(const LXRect& r, LXPoint center, double factor) {
   constexpr double kSnap = 0.001;
   return LXRectIntegral(LXRectInset(swept(r, center, 1 / factor), kSnap, kSnap));
@@ -120,8 +120,8 @@ Ref<VLImage> tableOf(const std::vector<double>& numbers) {
                     false);
 }
 
-// The same as _zoom for an infinite pattern, whose region of interest would be far larger than the result. Instead it
-// averages a hundred copies, each of which computes the pattern where it is read.
+// Does the same as the kernel _zoom, for an infinite pattern, whose region of interest would be far larger than the
+// result. Instead it averages a hundred copies, each of which computes the pattern where it is read.
 Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double factor) {
   const auto meanOf = [](const Arguments& ten) { return kernelImage(VL::_meanOfTen, LXRectInfinite, ten); };
   Arguments means, copies;
@@ -130,14 +130,14 @@ Ref<VLImage> zoomedAsCopies(const Ref<VLImage>& pattern, LXPoint center, double 
       return VL::Rectangle(r).translate(-center.x, -center.y).scale(k).translate(center.x, center.y);
     };
     copies.emplace_back(kernelImage(VL::_zoomed, LXRectInfinite, region, pattern, {vec(center.x, center.y), k}));
-    // One program for all would take long to compile. If it were split below a copy, that would need a huge
-    // intermediate.
+    // Averages ten copies at a time into an intermediate: one program for all hundred would take long to compile. If
+    // the library split that program itself, the part below a copy could need a huge intermediate.
     if (copies.size() == 10) means.emplace_back(meanOf(std::exchange(copies, {}))->_imageByRenderingToIntermediate());
   }
   return meanOf(means);
 }
 
-// The same as _zoom, by the kernel bank.
+// Does the same as the kernel _zoom, in the kernel bank.
 class VLZoomProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLZoomProcessor)
 
@@ -166,7 +166,7 @@ class VLZoomBlur final : public VLFilter {
   VL_INPUT(BWNumber, inputAmount, .type = Distance, .def = 20, .sliderMin = -200, .sliderMax = 200, .identity = 0,
            .about = "By how many steps of 2% the picture grows or, if it is negative, shrinks.");
 
-  // Older applications expect no negative amounts.
+  // Older applications expect that the amount can't be negative.
   Ref<BWDictionary> customAttributes() const override {
     if (VL::host().current) return nullptr;
     return BWDictionary::of(
@@ -206,7 +206,7 @@ class VLZoomBlur final : public VLFilter {
  private:
   static bool isAmount(std::string_view key) { return key == kVLInputRadiusKey && !VL::host().desktop; }
 
-  // The blur that older applications expect.
+  // Blurs in several passes, as older applications expect.
   Ref<VLImage> inPasses(LXPoint center) const {
     Ref<VLImage> image = inputImage->imageBySamplingLinear();
     LXRect shown = image->extent();

@@ -6,7 +6,7 @@
 #include "filters/blur/own-edge.h"
 
 Ref<VLImage> withLessNoise(const Ref<VLImage>& image, double level, double sharpness) {
-  // By so much the average difference of the colours grows from full smoothing to full sharpening.
+  // The increase in the average colour difference that leads from full smoothing to full sharpening.
   constexpr double kTransition = 0.02;
   const double slope = (sharpness + 1) / kTransition;
   const auto intensity =

@@ -2,5 +2,6 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Gives the result of such a filter the edge of the original image: its partly covered pixels are partly covered again.
+// For the result of a filter that clamped its image: restores the edge of the original, whose partly covered pixels are
+// partly covered again.
 Ref<VLImage> endingLike(const Ref<VLImage>& picture, const Ref<VLImage>& endless);

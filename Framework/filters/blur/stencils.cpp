@@ -36,7 +36,7 @@ class VLStencilProcessor final : public RowProcessor {
   }
 };
 
-// For a single stage that reads rows more than once.
+// Runs a single stage that reads farther, and so reads rows more than once.
 class VLFarStencilProcessor final : public NeighborhoodProcessor {
   VL_PROCESSOR(VLFarStencilProcessor)
 
@@ -62,7 +62,7 @@ void Stencils::readFrom(int from, double dx, double dy, double weight) {
 
 Ref<VLImage> Stencils::appliedTo(const Ref<VLImage>& image, const LXRect& extent) const {
   std::vector<Tap> taps;
-  std::vector<int> reachX(stage_ + 1), reachY(stage_ + 1);  // into the image
+  std::vector<int> reachX(stage_ + 1), reachY(stage_ + 1);  // how far each stage reads into the image
   for (const auto& [p, weight] : weights_) {
     taps.push_back(
         {static_cast<uint32_t>(p.stage), static_cast<uint32_t>(p.from), p.dx, p.dy, static_cast<float>(weight)});
@@ -72,7 +72,7 @@ Ref<VLImage> Stencils::appliedTo(const Ref<VLImage>& image, const LXRect& extent
   const int reach = std::max(reachX.back(), reachY.back());
   const bool far = reach > QKBImageStencils::kMostReach;
   if (far && stage_ > 1) return inTwoPasses(image, extent);
-  constexpr int kFarthest = 4096;  // large images would be cut into tiles that each read nearly all of it
+  constexpr int kFarthest = 4096;  // with a longer reach, each tile of a large image would read nearly all of it
   if (reach > kFarthest) return nullptr;
   const VLImageProcessorKernel& processor =
       far ? static_cast<const VLImageProcessorKernel&>(VLFarStencilProcessor::shared()) : VLStencilProcessor::shared();

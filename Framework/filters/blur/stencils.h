@@ -13,9 +13,10 @@ class Stencils {
   void beginStage() { ++stage_; }
   // Adds a sample of the previous stage. Sums can sample between pixels.
   void read(double dx, double dy, double weight = 1) { readFrom(stage_ - 1, dx, dy, weight); }
-  void readFrom(int stage, double dx, double dy, double weight);  // 0 is the image
+  void readFrom(int stage, double dx, double dy, double weight);  // stage 0 is the image
 
-  // Nil when a stage reaches too far for the bank, or they need two passes and later ones read the image.
+  // Applies all stages. Nil if a stage reaches too far for the kernel bank, or if the stages need two passes and later
+  // ones read the image.
   Ref<VLImage> appliedTo(const Ref<VLImage>&, const LXRect& extent) const;
 
  private:

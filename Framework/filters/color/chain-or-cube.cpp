@@ -19,7 +19,7 @@ void ChainOrCube::setValue(Any value, std::string_view key) {
 
 static Ref<VLFilter> baked(const VLFilter& filter, int dimension) {
   const auto direct = as<VLFilter>(filter.copy());
-  direct->setValue(-1, "inputUseCube");  // which the setting can't override
+  direct->setValue(-1, "inputUseCube");  // a negative value turns the cube off, whatever the setting says
   auto space = as<LXColorSpace>(filter.valueForKey("inputUseCubeColorSpace"));
   if (!space) space = LXColorSpaceCreateDeviceRGB();
   const auto cube = VLContext::_cachedContext(std::string(filter.isa().name) + "-cubeContext",

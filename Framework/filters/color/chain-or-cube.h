@@ -14,7 +14,7 @@ class ChainOrCube : public VLFilter {
   virtual int cubeSetting() const = 0;  // replaces "inputUseCube", unless one of the two is negative
 
  private:
-  int dimension() const;  // the entries along an edge; 0 for no cube
+  int dimension() const;  // the number of entries along an edge of the cube; 0 if none is used
 
   Ref<VLFilter> lookUp_;
   Ref<VLImage> image_;

@@ -29,8 +29,8 @@ bool readSpace(const char* filter, const Ref<BWObject>& input, Ref<LXColorSpace>
          refused("%s inputColorSpace must be an RGB LXColorSpaceRef", filter);
 }
 
-// These convert a gray between linear light, where 1 is white, and its value in the space. Without a space both are the
-// same.
+// The functions below convert a gray between linear light, where 1 is white, and its value in a colour space. Without a
+// space both are the same.
 float matchedGray(float gray, const LXColorSpace* from, const LXColorSpace* to) {
   float color[] = {gray, gray, gray};
   VL::match_color(color, from, to);
@@ -56,7 +56,8 @@ struct CubeInput {
   const char* key;
   const BWData* data;
 };
-// Each holds red, green, blue and alpha as bytes or as floats, red fastest.
+// Whether the data are cubes with `n` entries along an edge. An entry is red, green, blue and alpha as bytes or as
+// floats; red changes fastest.
 bool areCubes(int n, std::initializer_list<CubeInput> cubes) {
   if (n < 2 || n > kLargestCube)
     return refused("VLColorCube inputCubeDimension must be from 2 through %d.", kLargestCube);
@@ -130,12 +131,12 @@ class VLColorCube : public VLFilter {
   }
 
  private:
-  Ref<BWData> from_;  // what the cube was made of
+  Ref<BWData> from_;  // the data from which the cube was made
   Ref<VLImage> cube_;
   bool opaque_ = true;
 
  protected:
-  uint8_t greatest_ = 0;  // of all its red, green and blue values
+  uint8_t greatest_ = 0;  // the greatest red, green or blue value in the cube
 };
 
 class VLColorCubeWithColorSpace final : public VLColorCube {
@@ -161,7 +162,7 @@ class VLColorCubeWithColorSpace final : public VLColorCube {
     if (!graded || light == 1 || graded->_light() > 1) return graded;
     return graded->imageByTaggingWithColorSpace(inputImage->baseColorSpace())->_imageWithLightUpTo(light);
   }
-  // A table for HDR values may end at a lower brightness than the image, which limits its peak.
+  // Limits the peak brightness of the result to that of the table, which may be lower than the image's.
   Ref<VLImage> endingWithCube(const Ref<VLImage>& graded, const Ref<LXColorSpace>& space) const {
     return graded->_imageWithLightUpTo(std::clamp(lightOf(greatest_ / 255.0f, space), 1.0f, graded->_light()));
   }
@@ -230,7 +231,7 @@ class VLColorCurves final : public VLFilter {
            refused("VLColorCurves inputCurvesDomain X must be less than Y.");
   }
   size_t count() const { return inputCurvesData->length() / (3 * sizeof(float)); }
-  // Between two of its entries a curve is straight.
+  // Returns the value of a curve, interpolated linearly between its entries.
   float valueAt(double place, size_t curve) const {
     const auto value = [&](size_t entry) {
       float f;
@@ -241,13 +242,14 @@ class VLColorCurves final : public VLFilter {
     const auto rest = static_cast<float>(place - static_cast<double>(entry));
     return rest > 0 ? std::lerp(value(entry), value(entry + 1), rest) : value(entry);
   }
-  // Returns the peak brightness, relative to white, that the curves give an image with this peak. In HDR colour spaces
-  // it is known without them.
+  // Returns the peak brightness, relative to white, that the curves give an image whose peak is `headroom`. For HDR
+  // colour spaces it returns 1, since their peak doesn't depend on the curves.
   double brightest(float headroom, const Ref<LXColorSpace>& space) const {
     if (LXColorSpaceIsHDR(space)) return 1;
     const double begin = inputCurvesDomain->X(), end = inputCurvesDomain->Y(), last = double(count() - 1);
     const double reached = headroom >= 1 ? (codeOf(headroom, space) - begin) / (end - begin) * last : last;
-    const double place = std::fmax(0, std::fmin(reached, last));  // NaN if the domain is infinite
+    // An infinite domain gives NaN, which counts as the last entry.
+    const double place = std::fmax(0, std::fmin(reached, last));
     float most = 1;
     for (size_t k = 0; k < 3; ++k) {
       for (size_t i = 0; double(i) < place; ++i) most = std::fmax(most, valueAt(double(i), k));

@@ -1,4 +1,4 @@
-// Colours chosen by luminance, or from a palette.
+// Filters that choose colours by luminance, or from a palette.
 #include <cmath>
 
 #include "core/log.h"
@@ -31,7 +31,8 @@ class VLColorMap final : public VLFilter {
                              "-[VLColorMap outputImage]");
       return nullptr;
     }
-    // Black and white get the colours of the ends, also where those pixels are covered in part.
+    // The gradient is clamped, so that black and white get the colours of its ends, even if its outermost pixels are
+    // partly transparent.
     return kernelImage(VL::_colorMap, inputImage->extent(), wholeSecond({0, 0, gradient.width, gradient.height}),
                        {inputImage, atOrigin(colors)->imageByClampingToExtent(), gradient.width - 1},
                        upToThoseOf(colors));

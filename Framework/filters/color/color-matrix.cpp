@@ -1,4 +1,4 @@
-// Filters that are one matrix of the colours, or one power.
+// Filters that apply one colour matrix, or one power.
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -44,7 +44,7 @@ class VLColorControls final : public VLFilter {
   VL_INPUT(BWNumber, inputContrast, .type = Scalar, .def = 1, .min = 0, .sliderMin = 0.25, .sliderMax = 4,
            .identity = 1);
 
-  // Saturation about the luma, then contrast about the middle, then brightness.
+  // Changes the saturation about the luma, then the contrast about the middle, then the brightness.
   Ref<VLImage> output() override {
     const float s = inputSaturation->floatValue(), c = inputContrast->floatValue(), b = inputBrightness->floatValue();
     if (s == 1 && c == 1 && b == 0) return inputImage;
@@ -104,7 +104,7 @@ class VLGammaAdjust final : public VLFilter {
   VL_INPUT(BWNumber, inputPower, .type = Scalar, .def = 1, .sliderMin = 0.25, .sliderMax = 4, .identity = 1,
            .about = "The exponent; above 1 darkens.");
 
-  // Old desktop applications expect another default.
+  // Old desktop applications expect another default of "inputPower".
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of({{"inputPower", BWDictionary::of({{kVLAttributeDefault, 0.75}})}});
@@ -138,7 +138,8 @@ class VLOpacity final : public VLFilter {
            .identity = 1, .about = "The factor for alpha.");
 
   Ref<VLImage> output() override {
-    const double opacity = within(inputOpacity->floatValue(), 0, 1e30);  // an animation may end below 0
+    // An animation may end below 0, which counts as 0.
+    const double opacity = within(inputOpacity->floatValue(), 0, 1e30);
     if (!inputImage || opacity == 1) return inputImage;
     if (opacity == 0) return VLImage::nullImage();
     return inputImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", vec(0, 0, 0, opacity)}});

@@ -35,7 +35,7 @@ class VLColorClamp final : public VLFilter {
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;
     const VLVector &low = *inputMinComponents, &high = *inputMaxComponents;
-    const bool shows = low.W() > 0;  // even where the image isn't
+    const bool shows = low.W() > 0;  // a minimum alpha above 0 also shows outside the image
     return kernelImage(shows || high.W() < 1 ? VL::_colorClamp : VL::_colorClampAP,
                        shows ? LXRectInfinite : inputImage->extent(),
                        {inputImage->imageByUnpremultiplyingAlpha(), vec(low.X(), low.Y(), low.Z(), low.W()),
@@ -67,7 +67,7 @@ class VLColorThresholdOtsu final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
 
   static constexpr int kBins = 256;
-  static constexpr float kLongestSide = 1024;  // of the copy whose pixels are counted
+  static constexpr float kLongestSide = 1024;  // the longest side of the reduced copy whose pixels are counted
 
   // Transparent pixels aren't counted, but black ones are.
   static Ref<VLImage> histogramOf(const Ref<VLImage>& image) {
@@ -82,7 +82,8 @@ class VLColorThresholdOtsu final : public VLFilter {
   Ref<VLImage> output() override {
     if (LXRectIsEmpty(inputImage->extent()) || isEndless(*this, inputImage)) return VLImage::emptyImage();
     const Region allBins = [](int, const LXRect&) { return LXRect{0, 0, kBins, 1}; };
-    // Values are counted in the nearest bin, or in the one below them where alpha weighs them.
+    // The factor and the offset from a bin's number to its lowest value. The plain histogram rounds values to the
+    // nearest bin, the alpha-weighted one rounds them down.
     const auto begin =
         inputImage->isOpaque() ? vec(1.0 / (kBins - 1), -0.5 / (kBins - 1)) : vec(1.0 / kBins, -0.01 / kBins);
     const auto thresholds = kernelImage(VL::_otsu, {0, 0, 1, 1}, allBins, {histogramOf(inputImage), kBins, begin});
@@ -106,7 +107,7 @@ class VLColorPosterize final : public VLFilter {
   }
 };
 
-// Filters that use the premultiplied colours.
+// Defines a filter that computes with premultiplied colours.
 #define VL_COMPONENT_FILTER(Self, kernelName, headroom, sentence, ossa, ...)                                    \
   class Self final : public VLFilter {                                                                          \
     VL_FILTER(Self, VLFilter, "6", ossa,                                                                        \

@@ -31,7 +31,7 @@ Ref<VLImage> spread(const Ref<VLImage>& image) {
   return all->imageByCroppingToRect(image->extent());
 }
 
-// The blank paper, from a square copy of the page at the origin.
+// Returns the blank paper, computed from a square copy of the page at the origin.
 Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
   const LXRect all = page->extent();
   const auto brightest = halvings(page, truncated(0.75 * std::log2(all.width)), VL::_DEmax4);
@@ -43,7 +43,7 @@ Ref<VLImage> paperOf(const Ref<VLImage>& page, double strength) {
       ->imageByApplyingFilter("VLCheapBilateral", {{"inputSource", page},
                                                    {"inputSigmaSpace", std::max(1.0, 0.04 * M_SQRT2 * all.width)},
                                                    {"inputSigmaRange", 0.05}})
-      ->imageByInsertingIntermediate();  // it is read twice
+      ->imageByInsertingIntermediate();  // the result is read twice
 }
 
 // Returns the average of a measurement on a page, as an infinite image. Where `image`, from which the page was made, is
@@ -57,7 +57,7 @@ Ref<VLImage> meanOfPage(const Ref<VLImage>& measured, const LXRect& all, const R
 // Returns an infinite image that is above 0 for light writing on a dark ground, and below 0 for print on paper. It
 // compares the writing with what is around it, since no lamp, shadow or reflection makes print lighter than its paper.
 Ref<VLImage> lightWriting(const Ref<VLImage>& page, const Ref<VLImage>& image) {
-  constexpr double kAround = 0.02;  // of the page's width
+  constexpr double kAround = 0.02;  // the blur's sigma, relative to the page's width
   const LXRect all = page->extent();
   const auto seen = page->_imageByApplyingSRGBCurve(true)->imageByClampingToExtent();
   return meanOfPage(kernelImage(VL::_DEwriting, LXRectInfinite,
@@ -84,7 +84,7 @@ Ref<VLImage> controlled(const Ref<VLImage>& image, double saturation, double bri
 // More contrast for light writing on a dark ground. That alone would blacken everything that is less than half as
 // bright as white, even gray writing, so the dark tones keep most of their brightness.
 Ref<VLImage> clearerDarkPage(const Ref<VLImage>& page) {
-  constexpr double kStopsLost = 0.32;  // a fifth of the light
+  constexpr double kStopsLost = 0.32;  // loses a fifth of the light
   return controlled(page, 0.7, 0, 1.5)
       ->imageByApplyingFilter(
           "VLMaximumCompositing",
@@ -110,21 +110,21 @@ LXRect smallCopyOf(const Ref<VLImage>& page) {
   return {0, 0, side, side};
 }
 
-// `image` is what an opaque page was made of, if that isn't opaque itself.
+// Enhances an opaque page. `image` is the image from which the page was made, if that isn't opaque itself.
 Ref<VLImage> enhancedPage(const Ref<VLImage>& page, float amount, const Ref<VLImage>& image = nullptr) {
   const LXRect all = page->extent();
   const auto small = fitted(page, smallCopyOf(page));
   const auto paper = paperOf(small, 0.8 * amount);
   const auto washed = kernelImage(VL::_DEWash, all, {page, fitted(paper, all)});
 
-  // Paper that is white already needs no wash, and a dark page would not bear one.
+  // Used instead of `washed` for paper that is white already, and for dark pages.
   const auto plain = page->imageByApplyingFilter(
       "VLDesaturateShadows", {{"inputThreshold", 0.1}, {"inputSoftness", 1}, {"inputIntensity", 0.55}});
   const auto dimness = meanOfPage(kernelImage(VL::_DE_compinv, LXRectInfinite, {paper}), paper->extent(), image);
   const auto ifLight = conditionallyFilteredMaxThreshold(washed, controlled(plain, 1, 0, 1.03), dimness, 0.2);
   const auto unlessDark =
       conditionallyFilteredMaxThreshold(ifLight, clearerDarkPage(plain), lightShare(page, image), 0.25);
-  constexpr double kSpots = 0.00002;  // reflections are no writing
+  constexpr double kSpots = 0.00002;  // smaller values come from reflections, not from writing
   const auto chosen = conditionallyFilteredMaxThreshold(unlessDark, ifLight, lightWriting(small, image), kSpots);
 
   const auto neutral =

@@ -34,7 +34,7 @@ class VLFaceBalance final : public VLFilter {
 
   static constexpr const char* kProperties[] = {"FaceBalanceOrigI", "FaceBalanceOrigQ", "FaceBalanceStrength",
                                                 "FaceBalanceWarmth"};
-  // Adds the white balance that comes nearest to it, for other programs.
+  // Adds the white balance that comes nearest to this filter, for other programs.
   Ref<BWArray> _outputProperties() const override {
     const LXPoint delta = shift();
     if (isSlight(delta)) return nullptr;
@@ -54,7 +54,7 @@ class VLFaceBalance final : public VLFilter {
     if (!numbers) return false;
     const auto all = attributes();
     for (size_t i = 0; const char* key : {"inputOrigI", "inputOrigQ", "inputStrength", "inputWarmth"}) {
-      const auto limits = as<BWDictionary>((*all)[key]);  // the file may contain any numbers
+      const auto limits = as<BWDictionary>((*all)[key]);  // limits the numbers, since the file may contain any
       const double least = (*limits)[kVLAttributeMin]->doubleValue(), most = (*limits)[kVLAttributeMax]->doubleValue();
       setValue(std::fmin(std::fmax((*numbers)[i++], least), most), key);
     }

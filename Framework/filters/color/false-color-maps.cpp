@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kEntries = 256;
 
-// Both maps give a channel of an entry as an sRGB value.
+// The functions of both colour maps return a channel of an entry as an sRGB value.
 
 // The published colours, in ten thousandths, at 64 even steps from blue through green to yellow.
 constexpr uint16_t kParula[64][3] = {
@@ -33,10 +33,10 @@ double parulaColorMap(int entry, int channel) {
   return std::lerp(kParula[step][channel], kParula[step + 1][channel], place - step) / 10000;
 }
 
-// Blue, green and red each rise, stay and fall, a quarter of the map apart.
+// Blue, green and red each rise, stay and fall, a quarter of the colour map apart.
 double jetColorMap(int entry, int channel) { return 1.5 - std::fabs((entry + 1) / 64.0 - (3 - channel)); }
 
-// In linear light, as RGBA in halves.
+// Returns a colour map in linear light, as RGBA half floats.
 Ref<BWData> tableOf(double (*map)(int entry, int channel)) {
   std::vector<uint16_t> halves;
   for (int entry = 0; entry < kEntries; ++entry) {

@@ -4,5 +4,5 @@
 
 enum class FalseColors { Parula, Jet };
 
-// A row of 256 pixels at the origin.
+// Returns the colour map as a row of 256 pixels at the origin.
 Ref<VLImage> falseColorMap(FalseColors);

@@ -11,12 +11,12 @@ namespace {
 struct Uniforms {
   enum { Unchanged, Clamp, ToneMap } mode = Unchanged;
   float srcHR = 0, targHR = 0;
-  float targRefWt = 0;  // what white becomes
+  float targRefWt = 0;  // the level that white is mapped to
   // The shoulder has the control points (1, targRefWt), (m, targHR) and (srcHR, targHR). At a level x its parameter is
   // t = (√(q·x + r) + offset) / q, and its value targRefWt + drop·t·(t − 2).
   float q = 0, r = 0, offset = 0, drop = 0;
 
-  // As the kernels compute it.
+  // Maps a level as the kernels do.
   float mapped(float x) const {
     if (mode == Clamp) return std::fmin(targHR, x);
     if (x <= 1) return x * targRefWt;
@@ -25,7 +25,7 @@ struct Uniforms {
   }
 };
 
-// 0 stands for an unknown headroom.
+// Computes the curve for a source and a target headroom; 0 stands for an unknown one.
 Uniforms calcUniforms(float source, float target) {
   if (target == 0 || std::isinf(target) || std::isinf(source)) return {};
   if (source == 0) return {Uniforms::Clamp, target, target};
@@ -56,7 +56,7 @@ class VLToneMapHeadroom final : public VLFilter {
   VL_INPUT(BWNumber, inputTargetHeadroom, .type = Scalar, .def = 1, .min = 1, .max = 32, .sliderMin = 1, .sliderMax = 8,
            .about = "How many times brighter than white the result may get.");
 
-  // A film that a filter has changed no longer says how bright it is. Displays take it to be as bright as before.
+  // The headroom of a changed HDR image may be unknown. Then it is the peak that tone mapping assumes.
   float srcHeadroom() const {
     if (inputSourceHeadroom) return normalized(inputSourceHeadroom->floatValue());
     const float known = inputImage->contentHeadroom(), light = inputImage->_light();

@@ -2,9 +2,9 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Options of `kernelImage`.
+// Options of `kernelImage` for results that are at most white.
 inline Ref<BWDictionary> upToWhite() { return {{kVLImageContentHeadroom, 1}}; }
-// The same for colours that are taken from another picture.
+// The peak brightness of a result whose colours are taken from another picture.
 inline Ref<BWDictionary> upToThoseOf(const Ref<VLImage>& colors) {
   return {{kVLImageContentHeadroom, colors->contentHeadroom() > 1 ? colors->contentHeadroom() : 1}};
 }

@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t kEntries = 256;
 
-// Colours between the given ones are interpolated.
+// A colour of the table. Colours between the given ones are interpolated.
 struct Stop {
   int entry;
   uint8_t red, green, blue;

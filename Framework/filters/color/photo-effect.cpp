@@ -15,7 +15,7 @@ namespace {
 // A cube filter for each file that has been asked for, so that it is read and made into a table once. For any thread.
 class CubeCache {
  public:
-  // The space is that of the colours in the cubes.
+  // `space` is the colour space of the cubes.
   CubeCache(const char* label, Ref<LXColorSpace> space)
       : queue_(work::Queue::create(std::string(VL::kIdentifier) + "." + label)), space_(std::move(space)) {}
 
@@ -28,7 +28,7 @@ class CubeCache {
       filter->setValue(extrapolate, "inputExtrapolate");
       const auto result = filter->outputImage();
       filter->setValue(nullptr, kVLInputImageKey);
-      if (!result) filters_.erase(cubeName);  // its file may be there, or open, the next time
+      if (!result) filters_.erase(cubeName);  // tries again the next time, when the file may be there
       return result;
     });
   }

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double kNone = 0.00001;  // coefficients below it count as missing
+constexpr double kNone = 0.00001;  // smaller coefficients count as missing
 
 bool isNone(double coefficient) { return std::fabs(coefficient) < kNone; }
 
@@ -67,7 +67,7 @@ class VLColorPolynomialInverse final : public VLColorPolynomial {
                            BWString::box(isa().name));
     return VLImage::emptyImage();
   }
-  // The kernel divides by the highest coefficient that isn't 0.
+  // Tiny coefficients count as 0, because the kernel divides by the highest one that isn't 0.
   double coefficient(const VLVector& v, size_t power) const override {
     const double c = v.valueAtIndex(power);
     return isNone(c) ? 0 : c;
@@ -80,7 +80,7 @@ class VLColorCrossPolynomial final : public VLFilter {
   VL_FILTER(VLColorCrossPolynomial, VLFilter, "7", "10.9",
             {ColorEffect, Video, Interlaced, NonSquarePixels, StillImage, HighDynamicRange, BuiltIn},
             "Computes each colour channel as a quadratic polynomial of all three.")
-  // Of r, g, b, r², g², b², rg, gb, br, 1.
+  // The coefficients are those of r, g, b, r², g², b², rg, gb, br and 1.
   static constexpr double kRed[10] = {1}, kGreen[10] = {0, 1}, kBlue[10] = {0, 0, 1};
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLVector, inputRedCoefficients, .def = kRed, .identity = kRed,

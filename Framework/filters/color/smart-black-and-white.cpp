@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t kHues = 360;
 
-// Hues count in whole turns.
+// Returns 1 for equal hues, and -1 for opposite ones. Hues count in whole turns.
 float nearness(float hue, float other) { return std::cos(2 * std::numbers::pi_v<float> * (hue - other)); }
 
 // The inputs as the kernel and its table need them.
@@ -28,7 +28,7 @@ std::array<float, 3> channelWeights(float hue, float strength) {
   return {r / (r + g + b), g / (r + g + b), b / (r + g + b)};
 }
 
-// The exponent of each hue's grey.
+// Returns the exponent of the grey for each hue.
 std::array<float, kHues> createHueArray(const Settings& s) {
   std::array<float, kHues> exponents;
   for (size_t i = 0; i < kHues; ++i)
@@ -36,7 +36,7 @@ std::array<float, kHues> createHueArray(const Settings& s) {
   return exponents;
 }
 
-// The same in the alpha of an image, as fractions of the largest.
+// Returns these exponents as the alpha of an image, divided by the largest.
 Ref<VLImage> hueArrayImage(const Settings& s, float& largest) {
   const auto exponents = createHueArray(s);
   largest = std::ranges::max(exponents);

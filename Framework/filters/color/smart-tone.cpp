@@ -9,7 +9,7 @@
 
 namespace {
 
-// Each channel becomes own · itself + shared · the sum of the three + bias.
+// Mixes channels: each becomes own · itself + shared · the sum of the three + bias.
 Ref<VLImage> mixed(const Ref<VLImage>& image, double own, double shared, double bias) {
   return image->imageByApplyingFilter("VLColorMatrix", {{"inputRVector", vec(own + shared, shared, shared, 0)},
                                                         {"inputGVector", vec(shared, own + shared, shared, 0)},
@@ -30,7 +30,7 @@ Ref<VLImage> brightened(const Ref<VLImage>& image, double amount) {
                     : onStraightColor(image, VL::_smarttone_brightness_pos, {1 + 2 * amount});
 }
 
-// From 0.55 to 1.45, and 1 for 0.
+// Returns a gain between 0.55 and 1.45; 1 for an amount of 0.
 double highlightGain(double amount, double steepness) {
   return 1 + std::copysign(0.45 * (1 - std::exp(-steepness * amount * amount / 0.75)), amount);
 }
@@ -97,7 +97,7 @@ class VLSmartToneFilter final : public ChainOrCube {
           "VLHighlightShadowAdjust",
           {{"inputShadowAmount", shadows}, {"inputHighlightAmount", 1.0}, {"inputRadius", 0.0}});
     if (acts(highlights)) image = withHighlights(image, highlights, raw);
-    if (acts(contrast))  // below -4, dark and bright would change places
+    if (acts(contrast))  // a contrast below -4 would swap dark and bright
       image = onStraightColor(image, VL::_smarttone_contrast, {std::max(3.4 * contrast, -4.0)});
     return acts(raw) ? saturated(image, 1 / paleness) : image;
   }

@@ -1,4 +1,4 @@
-// Between linear colours and those with the sRGB curve.
+// Converts linear colours to values with the sRGB curve, and back.
 #include "filters/filter-kit.h"
 
 namespace {

@@ -40,7 +40,7 @@ std::array<Piece, 5> spline(const std::array<LXPoint, 5>& p) {
     z[i] = (bend - h[i - 1] * z[i - 1]) / l;
   }
   std::array<Piece, 5> s{};
-  double slope = 0;  // at the end
+  double slope = 0;  // the slope at the last point
   for (int i = 3; i >= 0; --i) {
     s[i] = {p[i].x, p[i].y};
     if (!(h[i] > 0)) continue;

@@ -30,7 +30,7 @@ class VLWhitePointAdjust final : public VLFilter {
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(VLColor, inputColor, .type = Color, .def = {1, 1, 1}, .identity = {1, 1, 1}, .about = "What white becomes.");
 
-  // Old desktop applications expect another default.
+  // Old desktop applications expect another default colour.
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of(
@@ -76,7 +76,7 @@ class VLColorBalance final : public VLFilter {
   VL_INPUT(BWNumber, inputDamping, .type = Scalar, .def = 1, .min = 0, .max = 1, .sliderMin = 0, .sliderMax = 1,
            .about = "How much the correction is held back in dark tones.");
 
-  // The given colour is to become neutral, or warm; dark pixels follow less.
+  // Moves the given colour to neutral, or to a slightly warm or cool tone. Dark pixels change less.
   Ref<VLImage> output() override {
     const double strength = within(inputStrength->doubleValue(), 0, 2);
     if (!inputImage || strength < 0.001) return inputImage;
@@ -101,7 +101,7 @@ class VLVibrance final : public VLFilter {
     if (isIdentity()) return inputImage;
     const double v = amount();
     if (v < 0) return onStraightColor(inputImage, VL::_vibrance_neg, {v});
-    // A cubic of the saturation: three times the amount for gray, nothing for pure colours.
+    // The boost is a cubic of a colour's saturation: three times the amount for gray, nothing for pure colours.
     return onStraightColor(
         inputImage, VL::_vibrance_pos,
         {vec(3 * v, -1.5 * v - 4.5 * v * v, 4.5 * v * v * v - 0.5 * v, -4.5 * v * v * v + 4.5 * v * v - v)});

@@ -1,4 +1,4 @@
-// Darker or brighter towards the edges.
+// Darkens or brightens an image towards its edges.
 #include <algorithm>
 #include <cmath>
 

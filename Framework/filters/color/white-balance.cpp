@@ -8,17 +8,17 @@ namespace {
 
 constexpr VL::Isotherms kIsotherms = VL::Isotherms::AsPrinted;
 constexpr VL::TempTint kDaylight{6500, 0};
-// Relative to D50.
+// Converts linear RGB to XYZ relative to D50.
 constexpr LXMatrix3 kRGBToXYZ{0.454268000096,  0.353315983545,  0.156616657256,  0.241898723141, 0.673651872693,
                               0.0844486715997, 0.0148907508064, 0.0906232385085, 0.71938610743};
 
-// Zeros if there is none.
+// Returns zeros if the matrix has no inverse.
 LXMatrix3 inverseOf(const LXMatrix3& m) {
   LXMatrix3 inverse{};
   LXMatrix3Invert(m, inverse);
   return inverse;
 }
-// The Bradford adaptation, in XYZ.
+// Returns the Bradford adaptation from one white to another, in XYZ.
 LXMatrix3 adaptation(const LXTriple& from, const LXTriple& to) {
   return LXMatrix3Multiply(inverseOf(LXAdaptationToD50(to)), LXAdaptationToD50(from));
 }

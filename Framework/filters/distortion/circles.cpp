@@ -79,10 +79,10 @@ class VLCircularWrap final : public VLFilter {
     const Region region = [=](int, const LXRect& r) {
       if (LXRectIsNull(r) || LXRectIsInfinite(r)) return all;
       const Surroundings around = surroundings(center, r);
-      const double error = 1e-6 * (kTurn + std::fabs(from));  // of the kernel's angles
+      const double error = 1e-6 * (kTurn + std::fabs(from));  // the error of the kernel's angles
       const double turns = (around.from - error - from) / kTurn, low = (turns - std::floor(turns)) * kTurn;
       const double high = low + around.to - around.from + 2 * error;
-      const bool isCut = high >= kTurn;  // the rest lies at the other end of the image
+      const bool isCut = high >= kTurn;  // the part beyond a full turn lies at the other end of the image
       const double left = begin - radius * (isCut ? kTurn : high), right = begin - radius * (isCut ? 0 : low);
       return LXRectIntersection(
           all, LXRectInset({left, lowest + around.nearest, right - left, around.farthest - around.nearest}, -1, -1));

@@ -83,7 +83,7 @@ class VLPinchDistortion final : public VLFilter {
                     {vec(pinch.center), vec(pinch.radius, 1 / pinch.radius, pinch.scale, -pinch.scale / 2)}));
   }
 
-  // With a radius of 0, only the stretching is left.
+  // Returns the effect for a radius of 0, of which only the stretching is left.
   Ref<VLImage> withoutRadius(LXPoint center, double scale) const {
     if (scale >= 0.999) return centerPixelImage(inputImage, center);
     const double a = 1 / (1 - scale);

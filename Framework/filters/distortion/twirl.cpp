@@ -7,10 +7,10 @@ namespace {
 struct Whirl {
   LXPoint center;
   double radius, angle;
-  // The fraction of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
+  // Returns the fraction of the angle by which a ring turns; t is 1 at the centre and 0 at the rim.
   double (*share)(double t, double distance);
-  // Smaller circles are read as a whole, which is faster than computing the part that is needed, unless that is one of
-  // many tiles.
+  // From this radius on, only the part of the circle that is needed is read. Smaller circles are read as a whole, which
+  // is faster, unless the rectangle is one of many tiles.
   double tracedFromRadius;
   double bulge;  // how far a rotated edge is at most from the line between two of its pixels
 

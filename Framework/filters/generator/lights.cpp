@@ -1,4 +1,4 @@
-// A sun, a halo and a star, to composite over images.
+// Filters that draw a sun, a halo and a star, to composite over images.
 #include <cmath>
 
 #include "filters/generator/lights.vlkl.h"

@@ -1,4 +1,4 @@
-// Any number of lines, drawn in batches by a few kernels.
+// Draws any number of lines, in batches, with a few kernels.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -10,13 +10,13 @@
 
 namespace {
 
-// For 1, 2, 4, … segments.
+// The kernels that draw 1, 2, 4, … segments.
 constexpr const VL::ColorKernel* kKernels[] = {&VL::_mesh1, &VL::_mesh2,  &VL::_mesh4,
                                                &VL::_mesh8, &VL::_mesh16, &VL::_mesh32};
 constexpr size_t kLargestBatch = 32;
-constexpr size_t kMostInOneProgram = 128;  // since each pixel is compared with all of them
+constexpr size_t kMostInOneProgram = 128;  // limits the time, since each pixel is compared with all segments
 
-// Four numbers each, as the kernels expect them. Other objects than vectors are left out.
+// Returns the vectors as segments of four numbers, as the kernels expect them. Other objects are left out.
 std::vector<Ref<VLVector>> segmentsOf(const BWArray& mesh) {
   std::vector<Ref<VLVector>> segments;
   for (const auto& element : mesh)
@@ -41,7 +41,7 @@ void sortByPlace(std::span<Ref<VLVector>> segments) {
     return wide ? s->X() + s->Z() : s->Y() + s->W();
   };
   std::ranges::nth_element(segments, segments.begin() + half, [&](const auto& a, const auto& b) {
-    return std::strong_order(middle(a), middle(b)) < 0;  // which also puts NaN into an order
+    return std::strong_order(middle(a), middle(b)) < 0;  // a strong order also sorts NaN
   });
   sortByPlace(segments.first(half));
   sortByPlace(segments.subspan(half));

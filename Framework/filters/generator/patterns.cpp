@@ -1,4 +1,4 @@
-// Squares and stripes of two colours.
+// Patterns of squares and stripes in two colours.
 #include <algorithm>
 #include <cmath>
 
@@ -30,7 +30,7 @@ class VLCheckerboardGenerator final : public VLFilter {
   Ref<VLImage> output() override {
     const double width = inputWidth->doubleValue();
     const double periods = isThin(width) ? 500000 : 1 / (2 * width);
-    const double half = 0.25 / periods;  // so that edges meet in the centre
+    const double half = 0.25 / periods;  // shifts the pattern so that edges meet in the centre
     return kernelImage(VL::_checker, LXRectInfinite,
                        {vec(inputCenter->X() + half, inputCenter->Y() + half), inputColor0,
                         isThin(width) ? inputColor0 : inputColor1, edge(periods, inputSharpness->doubleValue())});

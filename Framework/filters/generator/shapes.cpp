@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr double kTooSmall = 0.01;  // a radius, a blur or a width that doesn't show
+constexpr double kTooSmall = 0.01;  // a smaller radius, blur or width is invisible
 
 Ref<VLImage> filled(const LXRect& r, const Ref<VLColor>& color) {
   return VLImage::imageWithColor(color)->imageByCroppingToRect(r);

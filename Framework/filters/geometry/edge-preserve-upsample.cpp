@@ -7,7 +7,7 @@
 
 namespace {
 
-// What both filters pass to their kernels. The images are infinite.
+// The images, all infinite, and the parameters that both filters pass to their kernels.
 struct Upsampling {
   Ref<VLImage> enlarged, grey, softGrey;
   Ref<VLVector> parameters;

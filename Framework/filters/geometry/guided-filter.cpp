@@ -6,7 +6,7 @@
 
 namespace {
 
-// Until the result is cropped, all images here are infinite.
+// Applies a kernel over an infinite extent. All images here are infinite until the result is cropped.
 Ref<VLImage> everywhere(const VL::ColorKernel& kernel, const Arguments& arguments) {
   return kernelImage(kernel, LXRectInfinite, arguments);
 }

@@ -17,7 +17,7 @@ std::optional<Homography> computeHomogeneousPerspectiveTransformAndInverse(const
   const auto cross = [](LXPoint a, LXPoint b) { return a.x * b.y - a.y * b.x; };
   // The depths at the four corners are proportional to the areas of the opposite triangles.
   const double area = cross(p1 - p2, p3 - p2);
-  const LXPoint excess = p0 - p1 + p2 - p3;  // over that of a parallelogram
+  const LXPoint excess = p0 - p1 + p2 - p3;  // how far the quadrilateral deviates from a parallelogram
   const double g = cross(excess, p3 - p2) / area, h = cross(p1 - p2, excess) / area;
   // If three corners are on a line, the fourth has no depth. Rounding would hide that from the determinant.
   for (const double depth : {1 + g, 1 + h, 1 + g + h})
@@ -59,12 +59,12 @@ LXTriple edgeAt(double at, const LXMatrix3& toSource, size_t row, double inwards
   LXTriple line;
   for (size_t i = 0; i < 3; i++) line[i] = inwards * (toSource[3 * row + i] - at * toSource[6 + i]);
   const double slope = std::hypot(line[0], line[1]);
-  // This edge is on the horizon, so the whole image is on one side of it.
+  // If this edge is on the horizon, the whole image is on one side of it.
   if (!(slope > 1e-12 * std::fabs(line[2]))) return {0, 0, line[2] > 0 ? 2.0 : 0.0};
   return {line[0] / slope, line[1] / slope, line[2] / slope + 0.5};
 }
 
-// The same for pixels that are sampled without interpolation: they are shown or not, never partly.
+// Converts an edge for pixels that are sampled without interpolation: they are shown or not, never partly.
 LXTriple sharp(const LXTriple& line) {
   constexpr double kSteep = 1e6;
   return {line[0] * kSteep, line[1] * kSteep, (line[2] - 0.5) * kSteep + 0.5};

@@ -8,7 +8,7 @@
 
 struct Homography {
   LXMatrix3 forward, inverse;
-  static std::optional<Homography> of(const LXMatrix3& forward);  // nothing when it is singular, or not finite
+  static std::optional<Homography> of(const LXMatrix3& forward);  // nothing if the matrix is singular or not finite
 };
 
 struct Quadrilateral {
@@ -29,7 +29,7 @@ LXRect boundsBeforeHorizon(const LXMatrix3&, const LXRect&, double leastDepth = 
 // cropped to the extent.
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
                        LXPoint origin = {});
-// The same for an extent that contains the whole result. A clamped source then also continues around it.
+// Like projected(), for an extent that contains the whole result. A clamped source then also continues around it.
 Ref<VLImage> projectedWhole(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent,
                             LXPoint origin = {});
 inline Ref<VLVector> rowOf(const LXMatrix3& m, size_t row) { return VLVector::vectorWithValues(&m[3 * row], 3); }

@@ -21,7 +21,7 @@ std::optional<Homography> reprojection(const LXRect& extent, double focalLength,
       LXMatrix3Multiply(LXMatrix3Multiply(camera->forward, recentre), LXMatrix3Multiply(r, camera->inverse)));
 }
 
-// Row after row.
+// Returns the rows of the forward matrix, one after the other.
 Ref<VLVector> vectorOf(const std::optional<Homography>& h) {
   return h ? VLVector::vectorWithValues(h->forward.data(), h->forward.size()) : nullptr;
 }
@@ -59,7 +59,7 @@ class VLPerspectiveRotate final : public VLFilter {
   Ref<VLImage> output() override { return perspectiveTransformImage(inputImage, transform()); }
 };
 
-// Corners as directions from the camera.
+// The corners of the quadrilateral, as directions from the camera.
 struct Corners {
   vec2 tl, tr, br, bl;
 };
@@ -91,7 +91,7 @@ class VLKeystoneCorrection : public VLFilter {
   }
 
   VL_OUTPUT(VLVector, outputTransform) { return vectorOf(transform()); }
-  // The same correction by its angles.
+  // Returns the same correction as a filter that takes angles.
   VL_OUTPUT(VLFilter, outputRotationFilter) {
     const auto [pitch, yaw, roll] = rotation();
     const auto filter =

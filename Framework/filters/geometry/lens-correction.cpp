@@ -8,7 +8,7 @@
 namespace {
 
 struct Lens {
-  Ref<BWData> table;  // by how much distances grow, in even steps from the centre to `reach`
+  Ref<BWData> table;  // the relative growth of distances, in even steps from the centre to `reach`
   size_t count;
   LXPoint center;
   double reach;
@@ -47,7 +47,7 @@ struct Lens {
 // and moved. Others are taken for a part of it: a scaled one only if the centre would lie outside otherwise.
 struct Center {
   LXPoint place;
-  double farthest;  // of the picture's corners
+  double farthest;  // the distance to the farthest corner of the picture
 };
 Center centerFor(const Ref<RQCameraCalibrationData>& calibration, const LXRect& picture) {
   const LXPoint center = RQCameraCalibrationDataIntrinsicLensDistortionCenter(calibration);

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr double kLeast = 0.001;  // in pixels; smaller differences count as none
+constexpr double kLeast = 0.001;  // smaller differences, in pixels, count as 0
 
 struct Axis {
   double low, high, growth;
@@ -22,7 +22,7 @@ struct StretchedAxis : Axis {
 };
 
 struct TiledAxis : Axis {
-  double shift;  // where one of the tiles begins
+  double shift;  // the position at which a tile begins
   TiledAxis(const Axis& axis, bool fromTheEnd) : Axis(axis) {
     if (high - low < kLeast) high += kLeast;
     shift = fromTheEnd ? high + growth : low;

@@ -8,5 +8,5 @@
 
 using PropertyNames = std::span<const char* const>;
 Ref<BWArray> numberProperties(PropertyNames, const std::vector<double>& values);
-// Nothing if a property is missing.
+// Reads the values back. Returns nothing if a property is missing.
 std::optional<std::vector<double>> numbersOf(const Ref<BWArray>& properties, PropertyNames);

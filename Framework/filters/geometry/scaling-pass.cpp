@@ -38,7 +38,7 @@ Ref<VLImage> withEndlessEdge(const Ref<VLImage>& image) {
 }
 
 Ref<VLImage> clampedNearby(const Ref<VLImage>& image, const LXRect& picture, double sx, double sy) {
-  constexpr double kReach = 4;  // of any pass, in pixels of its result
+  constexpr double kReach = 4;  // the farthest that any pass reads, in pixels of its result
   if (std::min(sx, sy) > 1.0 / 16) return image;
   return image->imageByClampingToRect(VL::Rectangle(picture).scale(sx, sy).inset(-kReach, -kReach).integralize(0));
 }

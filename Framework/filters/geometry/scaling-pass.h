@@ -2,7 +2,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-inline constexpr double kLargestScale = 1e30;  // an extent multiplied by it is still finite
+inline constexpr double kLargestScale = 1e30;  // any extent multiplied by this is still finite
 
 // Scales a rectangle and rounds it to whole pixels. Factors may be rounded floats, so a tiny overhang adds no row or
 // column.
@@ -19,7 +19,7 @@ struct ScalingPass {
 // Applies a kernel of (sampler, parameters…). It reads the image at its own position divided by the factors, also
 // between pixels.
 Ref<VLImage> scaled(const Ref<VLImage>&, const VL::GeneralKernel&, const ScalingPass&, const Arguments& parameters);
-// Prepares an image for such passes: clamps it, so that its edge stays opaque, and limits its alpha to 1, so that a
+// Prepares an image for scaling passes: clamps it, so that its edge stays opaque, and limits its alpha to 1, so that a
 // larger alpha afterwards is known to be ringing.
 Ref<VLImage> withEndlessEdge(const Ref<VLImage>&);
 // Clamps a clamped image again, after passes have scaled it down. Nothing changes far beyond its edge, but later passes
@@ -29,5 +29,5 @@ Ref<VLImage> clampedNearby(const Ref<VLImage>&, const LXRect& picture, double sx
 // Enlarges with the cubic B-spline, by factors from 1 on. The result fades out beyond the image, like that of a blur;
 // some blurs end with this step.
 Ref<VLImage> splineEnlarged(const Ref<VLImage>&, double sx, double sy);
-// Removes the ringing that such passes leave at an edge, which would show as a line when the image is composited.
+// Removes the ringing that scaling passes leave at an edge, which would show as a line when the image is composited.
 Ref<VLImage> withoutRinging(const Ref<VLImage>&);

@@ -3,7 +3,7 @@
 #include "filters/geometry/scaling-pass.h"
 
 Ref<VLImage> splineEnlarged(const Ref<VLImage>& image, double sx, double sy) {
-  constexpr double kReach = 2;  // of the spline
+  constexpr double kReach = 2;  // how far the spline reaches, in pixels of the image
   if (sx == 1 && sy == 1) return image;
   if (sx == 1) return scaled(image, VL::_cubicUpsample10v, ScalingPass::vertical(sy, kReach), {1 / sy});
   if (sy == 1) return scaled(image, VL::_cubicUpsample10h, ScalingPass::horizontal(sx, kReach), {1 / sx});
@@ -18,7 +18,7 @@ class VLSoftCubicUpsample final : public VLFilter {
             .about = "Enlarges a picture smoothly, without ringing.")
   VL_INPUT(VLImage, inputImage);
   VL_INPUT(BWNumber, inputScale, .type = Distance, .def = 8, .min = 1, .sliderMin = 1, .sliderMax = 100, .identity = 1,
-           .orClass = "VLVector");  // a vector has a factor each way
+           .orClass = "VLVector");  // a vector holds the factors for x and y
 
   LXPoint scale() const {
     const auto factor = [](double v) { return static_cast<double>(static_cast<float>(v > 1 ? v : 1)); };

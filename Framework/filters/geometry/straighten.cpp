@@ -8,7 +8,10 @@ class VLStraightenFilter final : public VLFilter {
   VL_FILTER(VLStraightenFilter, VLFilter, "5", "10.7", {GeometryAdjustment, Video, StillImage, BuiltIn},
             "Turns a picture about its centre, and enlarges it just enough to fill its extent.")
   VL_INPUT(VLImage, inputImage);
-  VL_INPUT(BWNumber, inputAngle, .about = "The turn; positive ones go counterclockwise.");
+  VL_INPUT(BWNumber, inputAngle,
+           .about =
+               "The turn, a; positive ones go counterclockwise. It enlarges by abs(cos a) + abs(sin a) · longer / "
+               "shorter side.");
 
   Ref<VLImage> output() override {
     const LXRect e = inputImage->extent();

@@ -60,7 +60,7 @@ class VLStretchCrop final : public VLFilter {
     if (std::fabs(e.width - target.width) < kAlike && std::fabs(e.height - target.height) < kAlike)
       return inputImage->imageByApplyingTransform(LXAffineTransformMakeTranslation(-e.x, -e.y));
 
-    // Only one axis can be too long for the aspect ratio of the target, and is cropped.
+    // Crops the axis that is too long for the aspect ratio of the target, if there is one.
     const double aspect = target.width / target.height, crop = within(inputCropAmount->doubleValue(), 0, 1);
     const LXRect kept = LXRectInset(e, crop * std::max(e.width - e.height * aspect, 0.0) / 2,
                                     crop * std::max(e.height - e.width / aspect, 0.0) / 2);

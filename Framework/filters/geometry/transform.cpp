@@ -62,7 +62,7 @@ class VLCrop final : public VLFilter {
   VL_INPUT(VLVector, inputRectangle, .type = Rectangle, .def = kEverywhere, .identity = kEverywhere,
            .about = "What is kept.");
 
-  // Old desktop applications expect another default.
+  // Old desktop applications expect another default rectangle.
   Ref<BWDictionary> customAttributes() const override {
     if (!VL::host().desktop || VL::host().current) return nullptr;
     return BWDictionary::of({{"inputRectangle", BWDictionary::of({{kVLAttributeDefault, vec(0, 0, 300, 300)}})}});

@@ -24,10 +24,10 @@ inline Ref<VLVector> vec(LXPoint p) { return vec(p.x, p.y); }
 using Points = std::vector<LXPoint>;
 using PointMap = std::function<LXPoint(LXPoint)>;
 
-Points cornersOf(const LXRect&);  // in the order of the outline
+Points cornersOf(const LXRect&);  // counterclockwise, from the bottom left
 // Clips a convex polygon at a line, and keeps the side to which the normal points.
 Points clipToHalfplane(const Points& outline, LXPoint onLine, LXPoint normal);
-double farthestFrom(LXPoint, const Points&);  // 0 without points
+double farthestFrom(LXPoint, const Points&);  // 0 if there are no points
 // The distances and angles at which a rectangle lies around a point. The angles are a full turn if it contains the
 // point.
 struct Surroundings {
@@ -53,7 +53,7 @@ struct Stretch {
   double start, length;
 };
 Stretch readOfTile(double from, double length, double origin, double size);
-// The same within a part of the tile; the length is 0 if nothing of it is read.
+// Returns the range that is read of a part of the tile; its length is 0 if nothing of the part is read.
 Stretch readOfTile(double from, double length, double origin, double size, Stretch part);
 
 // Region of interest of a warp that moves x and y independently, and keeps the order on each axis.

@@ -9,7 +9,7 @@ namespace {
 
 using Taps = std::array<double, 9>;
 
-// Coefficients beyond the nine taps are dropped.
+// Convolves nine taps with three weights. Coefficients beyond the nine taps are dropped.
 void convolve(Taps& v, const std::array<double, 3>& k) {
   const Taps old = v;
   for (size_t j = 0; j < 9; ++j)
@@ -30,7 +30,7 @@ Ref<VLImage> fineSlope(const Ref<VLImage>& mask, const std::array<double, 3>& di
 
 struct Slope {
   Ref<VLImage> image;  // infinite; its alpha is 0.5 where the mask is transparent
-  LXRect reach;        // where it differs from that
+  LXRect reach;        // the rectangle outside which alpha is 0.5
 };
 
 class SKFOuterBevelEmbossFilter : public VLFilter {

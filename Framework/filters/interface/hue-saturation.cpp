@@ -33,7 +33,7 @@ class SKFHueSaturationFilter final : public VLFilter {
   }
   float angleWidthDegrees() const { return static_cast<float>(within(degreesOf(inputAngleWidth), 0, 360)); }
 
-  // As the kernel takes them.
+  // The tint in the units of the kernel.
   struct Tint {
     float hue, saturation, brightness;
   };

@@ -10,7 +10,7 @@ inline constexpr float kSizePerRadius = 2.853f;
 inline uint32_t wholePartOf(double number, double most = kLargestEffectSize) {
   return static_cast<uint32_t>(within(number, 0, most));
 }
-// The size of effects that only have a radius.
+// Returns the size of an effect that only has a radius.
 inline uint32_t sizeForRadius(double radius) {
   return static_cast<uint32_t>(static_cast<float>(within(radius, 0, kLargestEffectSize)) / kSizePerRadius);
 }

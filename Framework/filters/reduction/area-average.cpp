@@ -32,7 +32,7 @@ Ref<VLImage> averageByKernels(Ref<VLImage> image, Of what) {
       count *= p.across * p.down;
       image = kernelImage(p.kernel, {0, 0, w, h}, scaledBy(p.across, p.down), {image->imageBySamplingLinear()});
     }
-  // Blocks that extend beyond the edge were divided by their full size.
+  // Corrects blocks that extend beyond the edge: they were divided by their full size.
   return count == pixels ? image : kernelImage(VL::_areaAvgScale, image->extent(), {image, count / pixels});
 }
 

@@ -1,4 +1,4 @@
-// The maximum and the minimum of a region: of each channel separately, or the pixel with that alpha.
+// The maximum and the minimum of a region: of each channel, or the pixel with the greatest or the least alpha.
 #include "filters/reduction/area-extremes.vlkl.h"
 #include "filters/reduction/bank-statistics.h"
 #include "filters/reduction/reduction-filter.h"

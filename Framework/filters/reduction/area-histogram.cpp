@@ -25,7 +25,7 @@ class Counts {
   explicit Counts(size_t bins = 0) : bins_(bins), entries_(std::max(bins, kByteValues)), part_(4 * entries_) {}
   const std::vector<Bin>& bins() const { return bins_; }
 
-  // In bands of rows, on all cores.
+  // Counts the pixels in bands of rows, on all cores.
   void add(const Pixway_Buffer& pixels, VLFormat format) {
     const auto bands = resultsOfBands(pixels.height, [&](size_t first, size_t end) {
       const Pixway_Buffer band{static_cast<char*>(pixels.data) + first * pixels.rowBytes, end - first, pixels.width,
@@ -65,7 +65,7 @@ class Counts {
   }
 
   uint32_t* table(size_t channel) { return &part_[channel * entries_]; }
-  // Values beyond the last bin are counted there.
+  // Adds the counts of this part to the bins. Values beyond the last bin are counted in that one.
   void gather() {
     for (size_t k = 0; k < 4; ++k)
       for (size_t i = 0; i < entries_; ++i) bins_[std::min(i, bins_.size() - 1)][k] += table(k)[i];

@@ -5,6 +5,6 @@
 
 Ref<VLImage> bankMean(const Ref<VLImage>&);
 Ref<VLImage> bankColumnMeans(const Ref<VLImage>&);
-Ref<VLImage> bankRowMeans(const Ref<VLImage>&);    // also as a row, the bottom one first
-Ref<VLImage> bankMinAndMax(const Ref<VLImage>&);   // two pixels
-Ref<VLImage> bankRedMoments(const Ref<VLImage>&);  // averages what `_ACWeightedCoordinatesR` computes of the pixels
+Ref<VLImage> bankRowMeans(const Ref<VLImage>&);    // the averages of rows, as a row of pixels from the bottom up
+Ref<VLImage> bankMinAndMax(const Ref<VLImage>&);   // the minimum and the maximum, as two pixels
+Ref<VLImage> bankRedMoments(const Ref<VLImage>&);  // averages the results of `_ACWeightedCoordinatesR`

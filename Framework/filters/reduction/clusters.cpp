@@ -23,7 +23,7 @@ class Run {
   static constexpr size_t kGroups = 16, kPixels = kGroups * kLanes;
   explicit Run(const std::vector<vec4>& palette) : palette_(palette), distances_(palette.size()) {}
 
-  std::array<Channels, kGroups> values;  // what is added up: the colours of the pixels, unless they are replaced
+  std::array<Channels, kGroups> values;  // the values to sum: the colours of the pixels, unless they are replaced
 
   void measure(const PixelsInMemory& tile, size_t x, size_t y) {
     // Pixels with NaN, infinite values or no alpha belong to no cluster.
@@ -69,7 +69,7 @@ class Run {
  private:
   using Distances = std::array<Lanes, kGroups>;
   const std::vector<vec4>& palette_;
-  std::vector<Distances> distances_;  // for each colour
+  std::vector<Distances> distances_;  // distances from each colour of the palette
   Distances least_;
 };
 

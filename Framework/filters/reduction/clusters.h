@@ -4,7 +4,7 @@
 #pragma once
 #include "filters/filter-kit.h"
 
-// Sums the pixels themselves.
+// Sums the colours of the pixels.
 Ref<VLImage> colorSumsOfClusters(const Ref<VLImage>&, const LXRect& region, const Ref<VLImage>& palette, size_t count,
                                  double factor);
 // Sums (x, y, 1, 1), where x and y are the centre of a pixel as a fraction of the region's width and height.

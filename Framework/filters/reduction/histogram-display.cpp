@@ -1,4 +1,4 @@
-// A histogram as a bar chart.
+// Draws a histogram as a bar chart.
 #include <cmath>
 
 #include "filters/filter-kit.h"

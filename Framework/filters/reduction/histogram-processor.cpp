@@ -31,7 +31,7 @@ class VLAreaHistogramProcessor final : public RegionProcessor {
     const uint32_t bins = binsOf(call.arguments), entries = std::max(bins, kByteValues);
     const float scale = (*call.arguments)["scale"]->floatValue();
     QKBImageHistogramInfo info{.numberOfHistogramEntries = entries, .histogramForAlpha = true};
-    // Rounds to the nearest number, also for colours that are decoded as the source is read.
+    // Bins begin half a step early, so that values count in the nearest one, even if reading the source decodes them.
     std::fill_n(info.minPixelValue, 4, -0.5f * unitOfBins(bins));
     std::fill_n(info.maxPixelValue, 4, (static_cast<float>(entries) - 0.5f) * unitOfBins(bins));
     const auto histogram = QKBImageHistogram::withDevice(call.device, info);

@@ -46,7 +46,7 @@ class VLAreaAlphaWeightedHistogram final : public VLAreaHistogram {
   }
 
  private:
-  Ref<BWData> countsAsData() const override { return nullptr; }  // weighted counts aren't whole numbers
+  Ref<BWData> countsAsData() const override { return nullptr; }  // nil, because weighted counts aren't whole numbers
 };
 
 class VLAreaLogarithmicHistogram final : public VLAreaHistogram {

@@ -22,7 +22,7 @@ LXRect pixelsToSumUp(const Ref<VLImage>& image, const Ref<VLVector>& rectangle) 
   return LXRectNull;
 }
 
-// Joins halves, so that the recipe stays shallow.
+// Joins images into a row, half by half, so that the recipe stays shallow.
 static Ref<VLImage> rowFrom(size_t x, std::span<const Ref<VLImage>> images) {
   if (images.size() == 1)
     return images[0]->imageByClampingToExtent()->imageByCroppingToRect({static_cast<double>(x), 0, 1, 1});

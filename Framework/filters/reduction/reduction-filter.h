@@ -27,7 +27,7 @@ class VLReductionFilter : public VLFilter {
   VL_INPUT(VLVector, inputExtent);
 
   LXRect region() const;  // the pixels that the image has in "inputExtent"
-  // Returns these pixels, moved to the origin. Nil if there are none, or infinitely many.
+  // Returns the pixels of region(), moved to the origin. Nil if there are none, or infinitely many.
   Ref<VLImage> offsetAndCrop() const;
 };
 

@@ -15,13 +15,13 @@ class SumsProcessor : public VLImageProcessorKernel {
 
  protected:
   using Sums = std::vector<std::array<double, 4>>;
-  // Some rows of a tile.
+  // The rows `first` to `end` of a tile.
   struct Band {
     const PixelsInMemory& tile;
     size_t first, end;
-    LXPoint origin;                // of the tile, from the region's
-    LXSize size;                   // of the region
-    const std::vector<vec4>& row;  // the second image, if there is one
+    LXPoint origin;                // the tile's position within the region
+    LXSize size;                   // the size of the region
+    const std::vector<vec4>& row;  // the pixels of the second image, if there is one
   };
   virtual void add(const Band&, Sums&) const = 0;
 

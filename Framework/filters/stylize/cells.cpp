@@ -87,7 +87,8 @@ class JitteredGrid : public VLFilter {
     const double size = cellSize();
     const Region region = [size](int index, LXRect r) -> LXRect {
       if (index == 1) return {0, 0, kNoiseSide, kNoiseSide};
-      // Unmoved seeds lie half a pixel beyond the corners of these squares. Each is read with the pixels around it.
+      // Unmoved seeds lie half a pixel beyond the corners of the grid's squares. Each seed is read with the pixels
+      // around it.
       const double reach = kLargestJitter * size + 1;
       return LXRectInset(squaresUnder(r, {size / 2, size / 2}, size), -reach, -reach);
     };

@@ -1,4 +1,4 @@
-// Images drawn from the edges of another.
+// Filters that draw the edges of an image.
 #include "filters/blur/own-edge.h"
 #include "filters/color/known-headroom.h"
 #include "filters/stylize/edges.vlkl.h"
@@ -35,7 +35,7 @@ class VLEdgeWork final : public VLFilter {
     const auto cut =
         kernelImage(VL::_edgeWork, LXRectInfinite, {endless, endless->imageByApplyingGaussianBlurWithSigma(radius)})
             ->imageByCroppingToRect(luma->extent());
-    // Blurring it and restoring the contrast rounds its outlines.
+    // Blurring `cut` and restoring its contrast rounds the outlines.
     const auto soft = cut->imageByApplyingGaussianBlurWithSigma(radius);
     return kernelImage(VL::_edgeWorkContrast, LXRectInfinite, {soft, (0.158 * radius + 4.842) * radius * 0.7},
                        upToWhite())

@@ -7,7 +7,7 @@
 
 namespace {
 
-// For an infinite image.
+// Applies a kernel to an infinite image.
 Ref<VLImage> stencil(const VL::GeneralKernel& kernel, double reach, const Ref<VLImage>& image) {
   return image ? kernelImage(kernel, LXRectInfinite, grownBy(reach), {image}) : nullptr;
 }
@@ -87,7 +87,8 @@ class VLCannyEdgeDetector final : public VLFilter {
     const auto lines =
         kernelImage(VL::_cannyFinal, LXRectInfinite, {edges}, upToWhite())->_imageByRenderingToIntermediate();
     const auto byBank = [&] {
-      const bool hasCurve = perceptual && blurred == clamped;  // often that of the source itself
+      // Sources often store values with the sRGB curve. Without a blur they are read as stored.
+      const bool hasCurve = perceptual && blurred == clamped;
       return VLCannyProcessor::shared().applyWithExtent(
           LXRectInfinite, {hasCurve ? smooth : blurred},
           {{"low", low}, {"high", high}, {"passes", passes}, {"perceptual", perceptual && !hasCurve}});

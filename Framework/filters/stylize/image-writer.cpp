@@ -28,7 +28,7 @@ class VLFileSaverProcessor final : public VLImageProcessorKernel {
     for (size_t y = 0; y < to.height(); ++y)
       std::memcpy(to.row<void>(y), from.row<void>(y), to.width() * pixelBytes(*output));
 
-    // Writes the copy, because the input may have more pixels than the image.
+    // Writes the output's surface, because that of the input may have more pixels than the image.
     const std::string path = (*arguments)["filename"]->description() + ".bqrn";
     std::printf("dumping surface for filename %s\n", path.c_str());
     if (!SurfaceCroppedWriteBqrnToFile(output->surface(), path.c_str(), region.width, region.height))

@@ -9,7 +9,7 @@ namespace {
 class VLIntegralImageProcessorCPU final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLIntegralImageProcessorCPU)
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
-  bool allowPartialOutputRegion() const override { return false; }  // each part would start a sum of its own
+  bool allowPartialOutputRegion() const override { return false; }  // each part would start its own sum
 
   // Bands of rows first compute what they add to the columns above them. With the sums from all lower bands, each then
   // computes its rows.

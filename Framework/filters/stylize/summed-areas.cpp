@@ -11,7 +11,8 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
   height_ = static_cast<uint32_t>(pixels.height());
   const size_t count = size_t{across_} * ((height_ + kSide - 1) / kSide);
   onAllCores(count, [&](size_t i) { fillInside(pixels, i); });
-  // The doubles are sums of the floats as these are stored, so that no step is visible between blocks.
+  // The sums outside the blocks are doubles. They add up the rounded floats that the blocks store, not the exact
+  // pixels, or a step would be visible between blocks.
   for (size_t i = 0; i < count; ++i)
     for (uint32_t k = 0; k <= kSide; ++k) {
       if (i % across_) {
@@ -27,7 +28,7 @@ void SummedAreas::fill(const PixelsInMemory& pixels) {
 
 // Clamped: an infinite value would dominate all sums that contain it, and NaN would spread to them.
 static VL_INLINE auto bounded(auto v) {
-  const decltype(v) most = decltype(v){} + 65504, none{};  // of a half float
+  const decltype(v) most = decltype(v){} + 65504, none{};  // the largest half float
   const auto low = v < most ? v : most;
   return v == v ? low > -most ? low : -most : none;
 }

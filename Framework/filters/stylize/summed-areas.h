@@ -11,7 +11,7 @@ class SummedAreas {
  public:
   // Allocates memory for images of that width, and at most that height.
   SummedAreas(size_t width, size_t height);
-  explicit operator bool() const { return blocks_; }  // false without the memory
+  explicit operator bool() const { return blocks_; }  // false if the memory couldn't be allocated
   void fill(const PixelsInMemory&);
 
   // A position on an axis: whole pixels from the bottom left corner, and a fraction of the next one.
@@ -26,7 +26,7 @@ class SummedAreas {
   VL_INLINE vec4 sum(Place left, Place bottom, Place right, Place top) const {
     const Block &ll = at(left, bottom), &lr = at(right, bottom), &ul = at(left, top), &ur = at(right, top);
     Floats sum = (ur.upTo(right, top) - ul.upTo(left, top)) - (lr.upTo(right, bottom) - ll.upTo(left, bottom));
-    // Within one column or one row of blocks these terms cancel out.
+    // If both edges lie in the same column or row of blocks, these terms cancel out.
     if (left.block != right.block)
       sum += ((between(ur.left, top) - between(ul.left, top)) - (between(lr.left, bottom) - between(ll.left, bottom)))
                  .narrow();
@@ -56,9 +56,9 @@ class SummedAreas {
 
   // Entries lie at the corners of pixels, also on all edges of the block, so that a lookup needs no second block.
   struct Block {
-    Floats inside[kSide + 1][kSide + 1];  // from the block's corner
-    Doubles left[kSide + 1];              // of the block's rows, up to its left edge
-    Doubles below[kSide + 1];             // from the picture's corner, up to the block's lower edge
+    Floats inside[kSide + 1][kSide + 1];  // sums from the block's corner
+    Doubles left[kSide + 1];              // sums of the block's rows, up to its left edge
+    Doubles below[kSide + 1];             // sums from the picture's corner, up to the block's lower edge
 
     VL_INLINE Floats upTo(Place x, Place y) const {
       const Floats low = between(inside[y.pixel], x);

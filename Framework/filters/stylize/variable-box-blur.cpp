@@ -62,7 +62,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     }));
   }
 
-  // `read` is the rectangle of the table, relative to the corner of the result.
+  // Blurs some rows. `read` is the rectangle of the table, relative to the corner of the result.
   static void blurRows(const SummedAreas& table, const LXRect& read, const PixelsInMemory& radii, size_t first,
                        size_t end, const PixelsInMemory& result) {
     constexpr size_t kRows = 16, kRun = 128;
@@ -79,7 +79,7 @@ class VLVariableBoxBlurProcessor final : public VLImageProcessorKernel {
     });
   }
 
-  // Around the image everything is transparent.
+  // Blurs pixels side by side. Around the image everything is transparent.
   static void blurRun(const SummedAreas& table, LXSize size, LXPoint pixel, std::span<const float> radii, vec4* to) {
     for (const double radius : radii) {
       if (pixel.x < 0 || pixel.y < 0 || pixel.x >= size.width || pixel.y >= size.height) {

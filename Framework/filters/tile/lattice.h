@@ -20,7 +20,7 @@ class Lattice {
   double cellArea() const { return std::fabs(toPlane_.a * toPlane_.d - toPlane_.b * toPlane_.c); }
   LXPoint toPlane(LXPoint t) const { return LXPointApplyAffineTransform(t, toPlane_); }
   LXPoint fromPlane(LXPoint p) const { return LXPointApplyAffineTransform(p, LXAffineTransformInvert(toPlane_)); }
-  LXRect bounds(Points latticePoints) const;  // in the plane
+  LXRect bounds(Points latticePoints) const;  // the bounds of these points in the plane
 
   // The arguments of the kernels: the rows of the matrices into the lattice's coordinates, and back.
   Ref<VLVector> ftrans() const;

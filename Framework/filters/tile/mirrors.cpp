@@ -41,13 +41,13 @@ class Mirror {
   }
 
  private:
-  // From a position in front of the mirror to its source.
+  // Returns the way from a position in front of the mirror to its source.
   LXPoint shift() const { return normal_ * (2 * std::max(-k_, 0.0)); }
   Points before(const Points& outline) const { return clipToHalfplane(outline, onLine_, normal_ * -1); }
   LXPoint reflected(LXPoint p) const { return p - normal_ * (2 * dot(p - onLine_, normal_)); }
 
   LXPoint onLine_, normal_, center_;  // the normal points behind the mirror
-  double k_;                          // how far the centre lies in front of it
+  double k_;                          // the distance of the centre from the mirror, positive in front of it
 };
 
 // Clamped, because an image fades out from its outermost pixels to the transparent ones around, which must not be
@@ -117,7 +117,7 @@ class VLKaleidoscope final : public VLFilter {
 
   // With more, wedges would be thinner than a pixel in any image.
   static constexpr double kMostWedges = 1 << 20;
-  static constexpr double kMostTurnError = 1e-6;  // of the kernel, in radians
+  static constexpr double kMostTurnError = 1e-6;  // the error of the kernel's angles, in radians
 
   Ref<VLImage> output() override {
     if (!inputImage) return nullptr;

@@ -12,12 +12,13 @@ namespace {
 // progress reaches its number, and takes the root of its way over `offset`. Its way is the longest line of the
 // rectangle within the bar: constant between two of the corners, and shorter from bar to bar behind the second one.
 double progressAtEnd(const LXRect& r, LXPoint across, double offset) {
-  constexpr double kGrazed = 0.001;  // no bar for what rounding leaves
+  constexpr double kGrazed = 0.001;  // a smaller part of a bar comes from rounding
   const double width = 1 / length(across), c = std::fabs(across.x) * width, s = std::fabs(across.y) * width;
   const double bars = projectionOf(r, across).length(), last = std::max(std::ceil(bars - kGrazed) - 1, 0.0);
   const double longest = std::fmin(r.width / s, r.height / c);
   const double corner = bars - longest * s * c / width;
-  const auto leaves = [&](double bar, double way) { return bar + std::sqrt((way + 1) / offset); };  // and no edge stays
+  // One pixel more, so that no edge stays.
+  const auto leaves = [&](double bar, double way) { return bar + std::sqrt((way + 1) / offset); };
   const double full = std::min(std::floor(corner), last);
   double end = leaves(full, longest);
   if (full < last) {

@@ -5,7 +5,7 @@
 
 // The kernels' approximation of the arc sine. It differs by up to a hundredth, which is several pixels on a large roll.
 static double arcAt(double u) { return u <= 0 ? u : u + 0.5625 * std::pow(std::sqrt(1 - u * std::sqrt(u)) - 1, 2); }
-// The inverse: the height at which an arc of up to a quarter turn is shown.
+// The inverse of arcAt(): the height at which an arc of up to a quarter turn is shown.
 static double heightAt(double arc) {
   double low = 0, high = 1;
   for (int i = 0; i < 30; i++) {

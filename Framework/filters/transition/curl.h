@@ -8,8 +8,8 @@ class Curl {
   Curl(const LXRect& page, double angle, double time, double radius);
 
   double radius() const { return radius_; }
-  double remaining() const { return remaining_; }  // the part of the roll that hasn't left the page
-  Arguments arguments() const;                     // of the kernels, from `cyl` to `radius`
+  double remaining() const { return remaining_; }  // the part of the roll that is still on the page
+  Arguments arguments() const;                     // the kernels' arguments from `cyl` to `radius`
 
   // Returns the bounds of everything visible of an image with this extent.
   LXRect extentOf(const LXRect& flat) const;

@@ -32,11 +32,11 @@ class VLFlashTransition final : public TransitionFilter {
     const double time = inputTime->floatValue(), threshold = inputFadeThreshold->floatValue();
     const double fade = threshold > time ? 0 : time >= 1 ? 1 : (time - threshold) / (1 - threshold);
 
-    // The radius grows exponentially.
     const LXPoint center = inputCenter->LXPointValue();
     const LXRect filled = inputExtent->LXRectValue();
     const double growth = farthestFrom(center, cornersOf(filled)) / kFirstRadius;
     const bool begun = time > 0;
+    // The light's radius grows exponentially, and reaches the farthest corner when the fade begins.
     const double radius =
         begun ? within(kFirstRadius * std::pow(growth, time * reciprocal(threshold)), 0, kLargestRadius) : 0;
     const double reach = inputMaxStriationRadius->floatValue() * radius;

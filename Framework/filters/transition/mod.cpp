@@ -35,7 +35,7 @@ class VLModTransition final : public TransitionFilter {
   Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
     const double time = inputTime->floatValue(), compression = inputCompression->floatValue();
-    const bool begun = time > 0;  // before that there is no hole at all
+    const bool begun = time > 0;  // at time 0 there is no hole
     const auto parms = vec(begun ? kRimsInARadius * reciprocal(time * kLastHoleRadius) : 0,
                            begun ? 0.5 - kRimsInARadius : 1, reciprocal(compression), kA * compression);
     const auto axes =

@@ -91,7 +91,7 @@ class VLPageCurlWithShadowTransition final : public TransitionFilter {
     const Arguments sides{front, printed ? inputBacksideImage->imageByCroppingToRect(flat) : front};
     const Arguments sheen{printed ? vec(0, 0, 0, 0) : vec(kBright, kBright, kBright, 0.8), vec(kDark, kDark, kDark, 1)};
 
-    constexpr double kRadiusOfFullShadow = 16, kLargestShadow = 0.3045;  // the latter in radii
+    constexpr double kRadiusOfFullShadow = 16, kLargestShadow = 0.3045;  // kLargestShadow is in radii
     // The shadow extends beyond the roll, and must disappear with it.
     const double amount = within(inputShadowAmount->doubleValue(), 0, 1) *
                           std::min(curl.radius() / kRadiusOfFullShadow, 1.0) * curl.remaining();

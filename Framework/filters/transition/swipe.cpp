@@ -57,8 +57,8 @@ class VLCopyMachineTransition final : public TransitionFilter {
 
   Ref<VLImage> between() override {
     if (!inputImage || !inputTargetImage) return nullptr;
-    constexpr float kTurn = 0.65f;       // the time at which the light has crossed
-    constexpr double kBrightest = 0.17;  // in widths of the bar behind its front, whichever way it moves
+    constexpr float kTurn = 0.65f;       // the time at which the light has crossed and turns back
+    constexpr double kBrightest = 0.17;  // how far the brightest line lies behind the bar's front, in widths of the bar
     const float time = inputTime->floatValue();
     const bool returns = time >= kTurn;
     const double progress = returns ? 1 - std::pow((time - kTurn) / (1 - kTurn), 2) : time / kTurn;

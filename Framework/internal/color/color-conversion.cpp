@@ -16,7 +16,7 @@ bool is(const Ref<LXColorSpace>& space, const char* name) { return space == LXCo
 
 const LXMatrix3& srgb_to_xyz() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB)->definition().toXYZ; }
 
-// The weights of the linear sRGB primaries in a gray.
+// The luminance of each linear sRGB primary, as a matrix with one column.
 CMatrix luminance() {
   const LXMatrix3& m = srgb_to_xyz();
   return {3, 1, {m[3], m[4], m[5]}};

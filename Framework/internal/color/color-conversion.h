@@ -8,7 +8,7 @@
 
 namespace VL {
 
-// Transfer functions: the sRGB curve, linear, or else a gamma.
+// Special values of a gamma: the sRGB curve, and linear.
 inline constexpr double kCurveSRGB = -1;
 inline constexpr double kCurveLinear = 1;
 
@@ -16,8 +16,8 @@ inline constexpr double kCurveLinear = 1;
 // of a gray space has one column, with the weights of linear sRGB. False if the space isn't simple.
 bool get_colorspace_gamma_and_matrix(const LXColorSpace*, double& gamma, CMatrix& matrix);
 
-// Curves, matrices and transforms, in order. Empty if nothing is to be done, and also, with a log message, if the
-// conversion isn't possible.
+// The steps of a conversion in order: curves, matrices and transforms. Empty if nothing is to be done, and also, with a
+// log message, if the conversion isn't possible.
 using ConverterArray = LXColorConversionSteps;
 // hlgScale: 0, or a factor for HLG scene light. headroom: values above it are tone mapped; at least 1, or 0 for
 // no tone mapping.

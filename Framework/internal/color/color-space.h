@@ -11,7 +11,7 @@ namespace VL {
 std::string description_cs(const LXColorSpace*, bool quoteNames);
 void fprintf_cs(FILE*, const LXColorSpace*, bool quoteNames);
 
-// False for other objects.
+// False for objects that aren't colour spaces.
 bool ColorSpace_is_RGB(const BWObject*);
 bool ColorSpace_is_RGB_or_Gray(const BWObject*);
 bool ColorSpace_is_RGB_and_supports_output(const BWObject*);
@@ -28,7 +28,7 @@ Ref<LXColorSpace> given_ColorSpace(const Ref<BWObject>&, const char* key);
 // The smallest of linear sRGB, Display P3 and ITU-R 2020 that contains the space's gamut. If none does, ITU-R 2020.
 Ref<LXColorSpace> ColorSpaceLinearGamut(const LXColorSpace&);
 
-// These return the space itself if it is already of that kind.
+// Return the space itself if it is already of the kind that the name says.
 Ref<LXColorSpace> ColorSpaceCreateSDRCopy(const Ref<LXColorSpace>&);
 Ref<LXColorSpace> ColorSpaceCreatePQBasedCopy(const Ref<LXColorSpace>&);
 

@@ -23,7 +23,7 @@ constexpr int kNotTold = 2, kITUR2020 = 9, kP22 = 22;
 struct Primaries {
   const char* text;
   int code;
-  bool describes;  // used to describe colour spaces
+  bool describes;  // whether a colour space with these primaries gets this tag
 
   const LXPrimaries& xy() const { return *LXPrimariesWithCode(code == kNotTold ? kP22 : code); }
 };
@@ -66,7 +66,7 @@ constexpr struct Matrix {
     {nullptr, 2, 0},
 };
 
-// The tag's row, or the last row for unknown tags.
+// Returns a tag's row in one of the tables above; the last row for unknown tags.
 template <class Row, size_t N>
 const Row& rowOf(const Ref<BWObject>& tag, const Row (&table)[N]) {
   const auto text = as<BWString>(tag);

@@ -21,7 +21,7 @@ class CMatrix {
  public:
   static constexpr uint32_t kLargest = 5;
   CMatrix() = default;
-  CMatrix(uint32_t rows, uint32_t columns);  // zeros
+  CMatrix(uint32_t rows, uint32_t columns);  // filled with zeros
   CMatrix(uint32_t rows, uint32_t columns, const double* byRows);
   CMatrix(uint32_t rows, uint32_t columns, std::initializer_list<double> byRows);  // zeros where values are missing
   static CMatrix identityMatrix(uint32_t size);

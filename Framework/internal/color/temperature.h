@@ -12,7 +12,7 @@ struct TempTint {
 enum class Isotherms { Corrected, AsPrinted };
 LXChromaticity tempTint_to_xy(TempTint, Isotherms);
 TempTint xy_to_tempTint(LXChromaticity, Isotherms);
-TempTint genericRGB_to_tempTint(const LXTriple& neutral);  // linear; both are NaN for black
+TempTint genericRGB_to_tempTint(const LXTriple& neutral);  // linear; for black, both results are NaN
 
 // The white balance matrix, in linear generic RGB, that makes this white neutral. The identity if there is none.
 LXMatrix3 tempTint_to_matrix(double temperature, double tint);

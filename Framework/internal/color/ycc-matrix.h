@@ -6,15 +6,18 @@
 namespace VL {
 
 struct YCCMatrix {
-  LXTriple rows[3];  // each is multiplied with the input; R', G', B' or Y', Cb, Cr
+  LXTriple rows[3];  // one for each output: R', G', B' or Y', Cb, Cr
   LXTriple offset;
 };
 
 // `standard` is 601, 709, 2020 or 240. `depth` is 8, 10, 12 or 16 bits, or 0 for floating-point samples. For other
 // values the functions return false and write nothing.
-bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset before
-bool get_ycc_to_rgb_bias_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);  // add the offset after
-bool get_rgb_to_ycc_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);       // add the offset after
+// Add the offset before multiplying by the rows.
+bool get_ycc_to_rgb_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);
+// Add the offset after multiplying.
+bool get_ycc_to_rgb_bias_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);
+// Add the offset after multiplying.
+bool get_rgb_to_ycc_matrix(int standard, bool fullRange, unsigned depth, YCCMatrix&);
 
 unsigned ycc_depth_of(PixelFormat);  // the depth for samples of that format
 

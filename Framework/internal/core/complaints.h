@@ -7,7 +7,7 @@ void complain(const char* format, const A&... a) {
   vl_logger_api().log(BWLog::Error, format, a...);
 }
 
-// The same, for calls that then return nil.
+// Logs an error, and returns nil for the caller to return.
 template <class... A>
 std::nullptr_t refuse(const char* format, const A&... a) {
   complain(format, a...);

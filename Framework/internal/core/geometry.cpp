@@ -82,7 +82,7 @@ LXRect Affine::applyToRect(const LXRect& r) const {
   return {x0, y0, x1 - x0, y1 - y0};
 }
 
-// In a direction without a whole pixel, takes the one at the rectangle's middle.
+// Rounds the edges along both axes. If that leaves no pixel along an axis, takes the one at the rectangle's middle.
 template <class Round>
 static LXRect to_pixels(const LXRect& r, Round round) {
   if (LXRectIsInfinite(r)) return r;

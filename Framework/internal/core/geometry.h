@@ -22,10 +22,11 @@ struct IRect {
 inline constexpr IRect IRectNull{INT32_MAX, INT32_MAX, 0, 0};
 inline constexpr IRect IRectInfinite{-INT32_MAX, -INT32_MAX, UINT32_MAX, UINT32_MAX};
 
-IRect IRectFromLXRect(const LXRect&);  // the smallest around it; edges within 1e-6 of an integer are rounded
+// The smallest rectangle around the given one; edges within 1e-6 of an integer are rounded.
+IRect IRectFromLXRect(const LXRect&);
 LXRect LXRectFromIRect(const IRect&);
 
-// Row-major. The type tells how much of it matters: 2 identity, 1 scale and translation only, 0 anything.
+// A 3 × 3 matrix by rows. `type`: 2 for the identity, 1 for scale and translation only, 0 for anything else.
 struct mat3 {
   float m0 = 0, m1 = 0, m2 = 0, m3 = 0, m4 = 0, m5 = 0, m6 = 0, m7 = 0, m8 = 0;
   int32_t type = 0;

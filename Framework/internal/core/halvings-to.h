@@ -1,4 +1,4 @@
-// Images that get much smaller are halved first, like mipmaps. This is how often.
+// Computes how often an image is halved, as for mipmaps, before it is drawn much smaller.
 #pragma once
 #include <algorithm>
 #include <cmath>
@@ -6,9 +6,10 @@
 
 namespace VL {
 
-// The number of exact halvings on the way to that scale, so that a reduction by a factor of at most 0.87 is left.
+// The number of exact halvings before an image is drawn at that scale. They leave a reduction by a factor of at most
+// 0.87.
 inline int32_t halvings_to(double scale) {
-  constexpr double kMost = 30;  // more than any image allows
+  constexpr double kMost = 30;  // more halvings than any image allows
   const double n = std::floor(-0.2 - std::log2(scale));
   return n > 0 ? static_cast<int32_t>(std::min(n, kMost)) : 0;
 }

@@ -1,6 +1,6 @@
 // Digests: a 64-bit xxHash over fields that are added in a fixed order.
 #pragma once
-#define XXH_STATIC_LINKING_ONLY  // declares the states, so that their size is known
+#define XXH_STATIC_LINKING_ONLY  // declares xxHash's states, so that their size is known
 #include <xxhash.h>
 
 #include <array>

@@ -1,5 +1,5 @@
-// Prevents deadlocks. A thread that renders holds the turns of contexts and images that are being made, for which
-// other threads may wait. Providers and processors may ask for more of them, and would then wait for themselves
+// Prevents deadlocks. A thread that renders holds turns, which are locks on contexts and on images that are being made.
+// An application's providers and processors may ask for more turns meanwhile, and would then wait for their own thread,
 // or for each other.
 #pragma once
 #include <cstdint>
@@ -10,7 +10,8 @@ class HeldTurn {
  public:
   // `id` is the index of a context, or the address of anything else.
   explicit HeldTurn(uint64_t id) : id_(id), outer_(innermost_) { innermost_ = this; }
-  // For work on another thread for which this one waits: there it stands for all turns of the waiting thread.
+  // Create this on a thread for whose work another thread waits. It stands for all turns of the waiting thread, of
+  // which `ofWaiter` is the innermost.
   explicit HeldTurn(const HeldTurn* ofWaiter) : waiter_(ofWaiter), outer_(innermost_) { innermost_ = this; }
   ~HeldTurn() { innermost_ = outer_; }
   HeldTurn(const HeldTurn&) = delete;

@@ -6,8 +6,8 @@
 namespace VL {
 
 struct Host {
-  bool desktop = true;     // else it runs on the tablet system
-  bool current = true;     // built against the newest release, and gets its defaults; else against an old one
+  bool desktop = true;     // false: the application runs on the tablet system
+  bool current = true;     // built against the newest release, and gets its defaults; false: against an old one
   std::string identifier;  // of the application's bundle, if there is one
   std::string extension;   // the kind of extension, if the application is one
   std::string processName;

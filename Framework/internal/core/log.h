@@ -41,7 +41,7 @@ template <class... A>
 void x_log(std::string_view format, const A&... a) {
   x_log_text(bwFormat(format, a...));
 }
-// The same if "VL_DEBUG_AUTOCROP" is on, for the steps of automatic cropping.
+// Writes to standard error if "VL_DEBUG_AUTOCROP" is on. Used for the steps of automatic cropping.
 template <class... A>
 void acLog(std::string_view format, const A&... a) {
   if (VL_DEBUG_AUTOCROP()) x_log(format, a...);

@@ -17,8 +17,9 @@ struct MetadataName {
   std::string_view space, prefix, name;
 };
 Ref<LXImageMetadataTag> metadataPropertyWithBool(const MetadataName&, bool);
-Ref<LXImageMetadataTag> metadataPropertyWithDouble(const MetadataName&, double);                // six digits
-Ref<LXImageMetadataTag> metadataPropertyWithString(const MetadataName&, const Ref<BWString>&);  // nil for nil
+// Six significant digits.
+Ref<LXImageMetadataTag> metadataPropertyWithDouble(const MetadataName&, double);
+Ref<LXImageMetadataTag> metadataPropertyWithString(const MetadataName&, const Ref<BWString>&);  // nil for a nil string
 Ref<LXImageMetadataTag> metadataPropertyWithArray(const MetadataName&, const Ref<BWArray>&);
 // Turns each dictionary of the array into a structure with fields in that namespace.
 Ref<LXImageMetadataTag> metadataPropertyWithArrayOfStructs(const MetadataName&, std::string_view fieldSpace,

@@ -27,6 +27,7 @@ constexpr Step inverse(Step s) {
 
 enum class Trilean : int8_t { Unknown = -1, No = 0, Yes = 1 };
 enum class EdgeMode : int32_t { Default = -1, Black = 0, Clamp = 1 };
-enum class SampleMode : int32_t { Point = -1, Nearest = 0, Linear = 1 };  // Point also stands for "the node's own"
+// Point can also mean that the node's own mode is used.
+enum class SampleMode : int32_t { Point = -1, Nearest = 0, Linear = 1 };
 
 }  // namespace VL

@@ -5,7 +5,8 @@
 
 namespace VL {
 
-// In large steps, so that the requested rectangle seldom changes how positions are rounded.
+// Computes one coordinate of the origin. It is rounded to a large step, so that the requested rectangle seldom changes
+// how positions are rounded.
 static double origin_near(double from, double length) {
   constexpr double kNear = 4096, kStep = 2048;
   const double nearest = std::clamp(0.0, from, from + std::max(length, 0.0));

@@ -22,7 +22,7 @@ class Object {
   virtual std::string description() const;  // "<VL::Object Kind address ref=count>"
   virtual void print(FILE* stream, int indent) const = 0;
 
-  // A new object has one reference, that of its creator. Only Ref calls these two.
+  // A new object has one reference, that of its creator. Only Ref calls ref() and unref().
   const Object* ref() const {
     if (!constant_) count_.fetch_add(1);
     return this;

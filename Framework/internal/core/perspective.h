@@ -22,7 +22,7 @@ LXMatrix3 computeCameraIntrinsics(const LXRect& extent, double focalLength);
 LXMatrix3 getRotation(float pitch, float yaw, float roll);
 
 // These rectangles are (x, y, width, height).
-bool pointInBounds(vec2, vec4 rectangle);  // not on its edge
+bool pointInBounds(vec2, vec4 rectangle);  // false for a point on the edge
 vec4 bbox(const Quad&);                    // bounding box; ignores NaN
 
 // The point where the lines through two segments meet. False, with `point` unchanged, if they are nearly parallel; the

@@ -64,7 +64,7 @@ static const char* kept(const std::optional<std::string>& text) {
 
 namespace {
 
-// One function for each kind of setting.
+// Reads settings: one function for each kind.
 struct Read {
   static bool Bool(const char* name, bool standard) {
     if (const auto text = environmentText(name)) {

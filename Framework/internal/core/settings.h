@@ -15,7 +15,7 @@ using ULong = uint64_t;
 using Double = double;
 using YesNo = char;        // 'Y', 'N' or 0 when unset
 using Text = const char*;  // null when unset
-using EnvInt = Int;        // these two are only read from the environment
+using EnvInt = Int;        // EnvInt and EnvText are only read from the environment
 using EnvText = Text;
 }  // namespace VL::setting
 

@@ -6,7 +6,7 @@
 namespace VL {
 
 bool stack_is_nearly_full() {
-  constexpr size_t kRoom = 256 << 10;  // for what the deepest level calls, such as an application's processor
+  constexpr size_t kRoom = 256 << 10;  // bytes left for calls of the deepest level, such as an application's processor
   return work::stackLeft() < kRoom;
 }
 

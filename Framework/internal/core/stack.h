@@ -8,7 +8,8 @@ bool stack_is_nearly_full();
 // Runs the function on a thread with a large stack, and waits for it. Exceptions are passed on.
 void run_on_fresh_stack(const std::function<void()>&);
 
-// Call each level of such a recursion with this: it runs the function on a new stack if the current one is nearly full.
+// Call each level of a recursion over an image graph with this: it runs the function on a new stack if the current one
+// is nearly full.
 template <class F>
 void with_stack_room(F&& f) {
   if (stack_is_nearly_full()) [[unlikely]]

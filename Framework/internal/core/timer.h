@@ -14,7 +14,7 @@ namespace VL {
 
 // The lines that one timer prints. `inside` is the time of its inner timers.
 struct TimerReport {
-  std::string name, label;  // label: that of the queue
+  std::string name, label;  // `label` is that of the timer's queue
   uint32_t first = 0, second = 0;
   int32_t level = 1;
   double elapsed = 0, inside = 0;

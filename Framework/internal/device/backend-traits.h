@@ -15,7 +15,7 @@ struct Stated {
 };
 
 struct BackendTraits {
-  // Programs.
+  // How the backend compiles and runs programs.
   Stated<int32_t> vertexArguments;     // kernel arguments that the vertex transform takes
   Stated<bool> namesPrograms;          // the driver's tools show the name of a program's function
   Stated<bool> limitsComplexity;       // its compiler needs too long for large programs
@@ -24,15 +24,15 @@ struct BackendTraits {
   Stated<bool> runsNativeKernels;      // has kernels that are compiled to CPU code
   Stated<bool> swizzlesSamplers;       // general kernels, unless precompiled, may read through a swizzle
   Stated<bool> decodesBeforeMixing;    // interpolates decoded texels where a program encoded them as sRGB
-  // Memory.
+  // How the backend reads and writes memory.
   Stated<bool> splitsRegions;            // renders in pieces where an intermediate would be too large
   Stated<bool> streamsWholePasses;       // a single pass from memory to memory is fastest in one piece
   Stated<bool> readsAlignedRowsInPlace;  // reads any part of a source surface without a copy
   Stated<bool> copiesSources;            // copies sources to its own memory; their rows may have any alignment
-  Stated<bool> rendersFewDeepChannels;   // to textures of one or two channels with more than 8 bits each
+  Stated<bool> rendersFewDeepChannels;   // can render to textures of one or two channels with more than 8 bits each
   Stated<bool> writesThreeChannels;      // can write to memory with three values for each pixel
   Stated<bool> writesPackedChannels;     // can write to memory where one word holds all channels of a pixel
-  // Messages.
+  // For messages and debugging.
   Stated<const char*> adjective;             // stands before "context" in messages
   Stated<std::array<double, 3>> debugColor;  // tints the output if a debug setting asks for that
 };

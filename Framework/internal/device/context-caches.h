@@ -7,7 +7,7 @@ namespace VL {
 
 struct ContextCaches {
   ObjectCache<MainProgram, ProgramDigest> programs{1024};
-  ObjectCache<Object, uint64_t> renderGraphs{32};  // by request
+  ObjectCache<Object, uint64_t> renderGraphs{32};  // by the digest of the request
 };
 
 }  // namespace VL

@@ -126,8 +126,6 @@ Ref<Context> Context::shadow(const std::function<Ref<Context>()>& make) {
   return other;
 }
 
-// Colour.
-
 Ref<LXColorSpace> Context::outputColorSpace() const { return setting(output_); }
 Ref<LXColorSpace> Context::workingColorSpace() const { return setting(working_); }
 void Context::updateColorSpace(Ref<LXColorSpace> space) {
@@ -152,8 +150,6 @@ Ref<LXColorSpace> Context::defaultOutputGraySpace() {
   return by_age(kLXColorSpaceGenericGrayGamma2_2, kLXColorSpaceGenericGray, kLXColorSpaceGenericGrayGamma2_2);
 }
 
-// Settings.
-
 std::string Context::clientName() const { return setting(clientName_); }
 void Context::setClientName(std::string name) { change(clientName_, std::move(name)); }
 LXAffineTransform Context::CTM() const { return setting(ctm_); }
@@ -176,8 +172,6 @@ uint64_t Context::bytesLimit() const {
   return megabytes ? megabytes << 20 : max_render_load_bytes();
 }
 
-// Formats.
-
 input_swizzle_info Context::swizzler_for_input(PixelFormat f) const {
   return format_swizzle_for_input(f, [this](PixelFormat c) { return format_is_directly_supported_for_input(c); });
 }
@@ -195,8 +189,6 @@ PixelFormat side_by_side(const Context& context, PixelFormat planes) {
   return format_is_deep(planes) ? kVLFormatRGBA16 : kVLFormatRGBA8;
 }
 
-// Programs.
-
 Ref<MainProgram> Context::findCachedMainProgram(ProgramDigest d) const { return caches_->programs.find(d); }
 void Context::cacheMainProgram(ProgramDigest d, Ref<MainProgram> p) { caches_->programs.insert(d, std::move(p)); }
 void Context::clearMainProgramCache() { caches_->programs.clear(); }
@@ -210,7 +202,7 @@ void Context::clear_caches() {
 
 size_t Context::kernel_argument_size(KernelArgumentType t) const {
   switch (t) {
-    case kArgument_sampler: return kernel_argument_size(kArgument_float3x3);  // its transform
+    case kArgument_sampler: return kernel_argument_size(kArgument_float3x3);  // a sampler is passed as its transform
     case kArgument_image_chroma:
       return kernel_argument_size(kArgument_float3x3) + kernel_argument_size(kArgument_float2);
     case kArgument_half: return 2;

@@ -63,7 +63,6 @@ class Context : public Object {
   explicit Context(const Context&);  // for shadow(): copies the settings; index and caches are new
   void print(FILE*, int) const override {}
 
-  // Identity.
   uint32_t index() const { return index_; }  // from 1, never used twice
   virtual const BackendTraits& traits() const = 0;
   virtual bool is_cpu() const = 0;
@@ -71,7 +70,7 @@ class Context : public Object {
   virtual std::string deviceName() const = 0;
   virtual const void* queue_address() const { return nullptr; }  // address of the device's queue, for debug output
 
-  // Colour. A context without colour management has no working space and never gets one.
+  // A context without colour management has no working space and never gets one.
   Ref<LXColorSpace> outputColorSpace() const;
   Ref<LXColorSpace> workingColorSpace() const;
   void updateColorSpace(Ref<LXColorSpace>);
@@ -84,7 +83,7 @@ class Context : public Object {
   const bool outputPremultiplied, allowLowPower, cpuOnly;
   const uint64_t memoryLimitMB, intermediateMemoryTargetMB, surfacePoolId;
 
-  // Settings. They may only be changed between renders, but any thread may read them and the colour spaces at any time.
+  // Settings may only be changed between renders, but any thread may read them and the colour spaces at any time.
   void setClientName(std::string);
   std::string clientName() const;
   void setAllowClampToAlpha(bool v) { allowClampToAlpha_ = v; }
@@ -114,7 +113,7 @@ class Context : public Object {
   // Describes this context to the chooser of a switch image.
   virtual BWDictionary* switch_dictionary() const { return nullptr; }
   virtual void invalidate_switch_dictionary() {}
-  std::map<ImageIndex, int32_t> choices;  // the choosers' answers for the current frame
+  std::map<ImageIndex, int32_t> choices;  // the child that each switch image shows in the current frame
 
   // For drawing to a destination of the application.
   void setCTM(const LXAffineTransform&);
@@ -147,7 +146,7 @@ class Context : public Object {
   Ref<Context> shadow(const std::function<Ref<Context>()>& make);
   Ref<Context> shadow() const;  // nil if it was never made
 
-  // Formats. "Directly" means without a swizzle or conversion.
+  // Which formats the backend reads and writes. "Directly" means without a swizzle or conversion.
   virtual bool format_is_directly_supported_for_input(PixelFormat) const = 0;
   virtual bool format_is_directly_supported_for_output(PixelFormat, DestinationType) const = 0;
   input_swizzle_info swizzler_for_input(PixelFormat) const;
@@ -165,7 +164,7 @@ class Context : public Object {
   virtual size_t surface_rowbytes_alignment_for_input(PixelFormat) const = 0;
   virtual size_t surface_rowbytes_alignment_for_output(PixelFormat) const = 0;
 
-  // Limits.
+  // Limits of the device, and of the memory for a render.
   virtual uint64_t max_texture_size() const = 0;  // for width and height
   virtual uint64_t max_input_image_size() const = 0;
   virtual uint64_t max_output_image_size() const = 0;
@@ -214,7 +213,7 @@ class Context : public Object {
   virtual bool set_texture_destination(const Texture&, LXSize) = 0;
   virtual bool set_texture_destination(std::function<Texture()>, LXSize) { return false; }
   virtual bool set_user_destination() { return false; }                         // the application's own framebuffer
-  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // of that framebuffer; nil if unknown
+  virtual PixelFormat user_destination_format() const { return kVLFormatNil; }  // nil if unknown
   virtual void unset_destination() = 0;
   virtual DestinationDescriptor destination_descriptor() const { return {}; }
   virtual void readback_bitmap(Bitmap*, const output_swizzle_info&) {}
@@ -240,7 +239,7 @@ class Context : public Object {
 
  protected:
   ~Context() override;
-  // How many bytes a render may load: the application's limit, or else `usualBytes`, but at most a quarter of the
+  // How many bytes a render may load: the application's limit, or else the lesser of `usualBytes` and a quarter of the
   // device's memory.
   uint64_t render_load_or(uint64_t usualBytes) const;
 
@@ -269,7 +268,7 @@ class Context : public Object {
   std::atomic<uint64_t> frame_{1}, aborted_{0};
   using Aborts = std::shared_ptr<std::atomic<uint64_t>>;
   const Aborts aborts_ = std::make_shared<std::atomic<uint64_t>>(0);  // how often this context was aborted
-  Aborts others_;                                                     // of the context given to abortWith()
+  Aborts others_;                                                     // abort count of the context given to abortWith()
   std::atomic<uint64_t> othersSeen_{0};
   bool abortsForGood_ = false;
   std::atomic<int32_t> cacheVolatility_{1};

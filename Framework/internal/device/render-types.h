@@ -54,11 +54,11 @@ struct roiKey {
   auto operator<=>(const roiKey&) const = default;
 };
 struct roiKeyVec : std::vector<roiKey> {
-  LXRectArray roi() const;  // their rectangles
+  LXRectArray roi() const;  // the rectangles of these regions
 };
 
-// `count`: the node's parents. `merge`: the tiling may compute several requested regions as their union. `ancestors`:
-// counts for finding that out.
+// `count`: the number of the node's parents. `merge`: whether the tiling may compute several requested regions as their
+// union. `ancestors`: how many paths to the node lead through each ancestor, from which `merge` is found.
 struct useCountDepth {
   uint32_t count = 0;
   uint32_t merge = 1;
@@ -73,7 +73,7 @@ struct Texture {
 };
 static_assert(sizeof(Texture) == 16);
 
-// How a source is bound.
+// How a source is bound as a texture.
 struct TextureDescriptor {
   PixelFormat format = kVLFormatNil;
   uint8_t srgb = 0;  // 1: the texture decodes sRGB
@@ -93,7 +93,7 @@ struct SamplerSlot {
 enum SRGBMode : uint8_t {
   kSRGBLinear = 0,
   kSRGBEncode = 1,   // the program applies the curve
-  kSRGBTexture = 2,  // the texture does
+  kSRGBTexture = 2,  // the texture applies the sRGB curve
 };
 struct DestinationDescriptor {
   PixelFormat format = kVLFormatNil;

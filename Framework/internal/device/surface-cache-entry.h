@@ -36,13 +36,13 @@ class SurfaceCacheEntry final : public Object, InstanceCounted<Type::SurfaceCach
   std::string line() const;
 
   bool holds(const SurfaceContent& c) const { return content.rect == c.rect && holdsPartOf(c); }
-  bool holdsPartOf(const SurfaceContent&) const;  // ignores the rectangle
+  bool holdsPartOf(const SurfaceContent&) const;  // compares everything but the rectangle
   bool isLive() const { return !content.identifier.empty() && !SurfaceIsVolatileEmpty(surface); }
   bool isPrior() const { return useCount > 0 || (volatility >= kSurfaceVolatilityKept && isLive()); }
   void empty();  // drops the pixels
 
   const Ref<Plexa> surface;
-  const ISize size;  // may exceed the content's
+  const ISize size;  // may exceed the size of the content
   const uint64_t memorySize;
   SurfaceContent content;  // without an identifier nobody finds it
   int64_t useCount = 0;
@@ -78,7 +78,7 @@ class SurfaceCache {
   const SurfaceCacheSums& sums() const { return sums_; }
   void recount(SurfaceCacheEntry&, bool isThere = true);  // call this after a change of uses, volatility or image
   SurfaceCacheEntry* find(const SurfaceContent&);
-  SurfaceCacheEntry* findAround(const SurfaceContent&);  // one that holds a rectangle around the content's
+  SurfaceCacheEntry* findAround(const SurfaceContent&);  // an entry with a rectangle around that of the content
   SurfaceCacheEntry* find(const Ref<Plexa>&);
   // Changes all entries that belong to the image or are held for it. Returns whether there were any.
   bool changeAllOf(ImageIndex, void (*)(SurfaceCacheEntry&));
@@ -110,7 +110,7 @@ class SurfaceCache {
 
  private:
   SurfaceCache();
-  bool add(const Ref<SurfaceCacheEntry>&);  // false without the memory for it
+  bool add(const Ref<SurfaceCacheEntry>&);  // false if there is no memory to list it
   void takeOut(const Ref<SurfaceCacheEntry>&);
   // Adds an entry with a new surface, which takes over the memory of `spent` if that is given. Nil without memory.
   SurfaceCacheEntry* addNew(const SurfaceContent&, ISize, uint64_t key, const Ref<Plexa>& spent);

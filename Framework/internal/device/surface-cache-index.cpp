@@ -99,7 +99,7 @@ SurfaceCacheEntry* SurfaceCache::find(const Ref<Plexa>& surface) {
 bool SurfaceCache::changeAllOf(ImageIndex image, void (*change)(SurfaceCacheEntry&)) {
   bool any = false;
   for (auto next = byImage_.lower_bound({image, nullptr}); next != byImage_.end() && next->first == image; any = true) {
-    SurfaceCacheEntry& e = *next++->second;  // the change may take it off the list
+    SurfaceCacheEntry& e = *next++->second;  // the change may take the entry off the list
     change(e);
     recount(e);
   }

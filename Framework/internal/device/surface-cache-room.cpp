@@ -23,9 +23,10 @@ using EntryRef = Ref<SurfaceCacheEntry>;
 
 // Limits for the number of surfaces. They are high, since memory is what counts: a sheet of photos has several small
 // surfaces for each photo, and each costs little more than a memory mapping and a step in searches.
-constexpr size_t kRoomCount = 4096;     // below this, new content gets a new surface rather than an old one
-constexpr size_t kImageCount = 6144;    // from here on, content of images is overwritten although it is still valid
-constexpr size_t kLargestCount = 8192;  // above this, any unused surface may be removed
+constexpr size_t kRoomCount = 4096;  // below this number of surfaces, new content gets a new one
+// From this number on, content of images is overwritten although it is still valid.
+constexpr size_t kImageCount = 6144;
+constexpr size_t kLargestCount = 8192;  // above this number, any unused surface may be removed
 
 // An intermediate's lifetime, in bytes rendered since its last use: four times the last reuse distance, and at least
 // three times its size. So a video's intermediates are reused after a frame or two, while their memory is still in the
@@ -91,7 +92,7 @@ void trim(SurfaceCache& cache, uint64_t bytes, uint64_t most, const Test& test) 
 }
 
 void trimUnused(SurfaceCache& cache) {
-  constexpr uint64_t kSpare = 64 << 20;  // always allowed, for new content that needs a surface
+  constexpr uint64_t kSpare = 64 << 20;  // bytes of spare surfaces that are always allowed, for new content
   constexpr uint64_t kStep = 16;         // the next search waits until the cache has grown by 1/16 of `least`
   const uint64_t least = std::min({kSpare, mostFoundBytes(), mostUnusedBytes()});
   const uint64_t news = cache.clock + cache.sums().unusedBytes;
@@ -241,7 +242,7 @@ void SurfaceCache::evict() {
       count--;
     }
 
-  ImageIndex image = 0;  // after the first image with live content, entries of images stay
+  ImageIndex image = 0;  // the first image found with live content; after it, entries of images stay
   for (SurfaceCacheEntry* e : candidates) {
     if (entries.size() > kLargestCount || !e->content.imageIndex) {
       remove(e);

@@ -60,10 +60,10 @@ enum SurfaceVolatility : int32_t {
 // fits in later. New content goes to one of the surfaces in `preferred`, if any of them will do.
 SurfaceUse GetSurfaceFromCache(const SurfaceContent&, ISize steps, int32_t volatility, bool& needsFill,
                                const std::vector<Ref<Plexa>>* preferred = nullptr);
+using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 // Returns a surface of exactly the content's size. Unless it holds the pixels already, the block fills it on the queue,
 // and the call waits for that. If the block returns false, the content is forgotten, and all threads that wait for it
 // get an empty SurfaceUse.
-using SurfaceFillBlock = std::function<bool(const Ref<Plexa>&)>;
 SurfaceUse GetSurfaceFromCacheAndFill(const SurfaceContent&, const Queue& fillQueue, SurfaceFillBlock);
 // Returns a surface only if it already holds the content.
 SurfaceUse GetValidSurfaceFromCache(const SurfaceContent&, int32_t volatility);
@@ -82,7 +82,8 @@ void SetSurfaceContentPromised(const Ref<Plexa>&, bool);
 // Call this if rendering the pixels failed or they must not be reused: nobody finds them again.
 void ForgetSurfaceContent(const Ref<Plexa>&);
 void PurgeCacheEntriesForImage(ImageIndex);
-void PurgeCacheEntriesForContext(uint32_t contextIndex);  // also frees its unused surfaces, and all empty ones
+// Forgets the context's content. Frees its unused surfaces, and all empty ones.
+void PurgeCacheEntriesForContext(uint32_t contextIndex);
 // Drops the context's content that nobody has asked for since the last call, unless it is to be kept.
 void ForgetIdleEntriesForContext(uint32_t contextIndex);
 // At the end of a frame: content that was kept for it may be evicted like any other.
@@ -98,7 +99,8 @@ float GetSurfaceCacheFillTime();  // seconds
 uint64_t GetSurfaceCacheNonVolatileSize();
 uint64_t GetSurfaceCachePeakNonVolatileSize();
 uint64_t GetSurfaceCacheNonVolatileSizeForContext(uint32_t contextIndex);
-Ref<BWArray> CopyPeakNonVolatileList();  // surfaces at that peak, if VL_TRACE_PEAK_SURFACE_CACHE is set
+// The surfaces when memory was at its peak, if VL_TRACE_PEAK_SURFACE_CACHE is set.
+Ref<BWArray> CopyPeakNonVolatileList();
 uint64_t GetSurfaceCacheCountAllocated();
 void ResetCacheStatistics();
 

@@ -12,7 +12,7 @@ constexpr PixelFormat kFormats[] = {
 // The format that matches a bitmap-info word, premultiplied or not.
 PixelFormat described(bool gray, size_t bitsPerComponent, size_t bitsPerPixel, LXBitmapInfo info) {
   for (PixelFormat f : kFormats) {
-    if (f == kVLFormatL10 || f == kVLFormatL12) continue;  // the word can't tell these from L16
+    if (f == kVLFormatL10 || f == kVLFormatL12) continue;  // the bitmap-info word can't tell L10 and L12 from L16
     if (format_is_luminance(f) == gray && format_bits_per_component(f) == static_cast<int32_t>(bitsPerComponent) &&
         format_bits_per_pixel(f) == static_cast<int32_t>(bitsPerPixel) &&
         (format_LXBitmapInfo(f, true) == info || format_LXBitmapInfo(f, false) == info))

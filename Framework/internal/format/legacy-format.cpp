@@ -25,7 +25,7 @@ constexpr PixelFormat kOldNumbers[] = {kVLFormatNil,      kVLFormatCbYCrY8, kVLF
                                        kVLFormatNil,      kVLFormatNil,     kVLFormatNil,     kVLFormatCbYCrY8f,
                                        kVLFormatYCbYCr8f, kVLFormatA2BGR10, kVLFormatA2RGB10, kVLFormatRGB10WideGamut};
 
-// Formats had other names then.
+// Returns the name that the format had in old releases.
 std::string oldName(PixelFormat f) {
   if (f == kVLFormatYCC420f) return "420f";
   if (f == kVLFormatYCC420v) return "420v";

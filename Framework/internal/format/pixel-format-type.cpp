@@ -49,7 +49,8 @@ PixelFormatType PixelFormatType_approx_from_format(PixelFormat f) {
 
 PixelFormat format_from_PixelFormatType(PixelFormatType type) {
   for (auto& r : kRows)
-    if (r.type == type && r.fit == Exact) return r.format == kVLFormatARGB16 ? kVLFormatNil : r.format;  // not readable
+    // ARGB16 can't be read.
+    if (r.type == type && r.fit == Exact) return r.format == kVLFormatARGB16 ? kVLFormatNil : r.format;
   for (auto& a : kAliases)
     if (a.type == type) return a.format;
   return kVLFormatNil;

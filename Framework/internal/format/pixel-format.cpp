@@ -56,7 +56,8 @@ constexpr bool oneOf(int value, T... among) {
 // Formats where three samples share a word, so that pixels have no bytes of their own.
 constexpr bool inWords(PixelFormat f) { return oneOf(f, kVLFormatR10p, kVLFormatRG10p); }
 
-// Samples of 10 and 12 bits are the top bits of 16-bit words.
+// Returns the format of one plane. Without `withOwnBits`, samples of 10 and 12 bits count as 16-bit ones, of which they
+// are the top bits.
 PixelFormat plane(PixelFormat f, int plane, bool withOwnBits) {
   if (!format_is_ycc_biplanar(f) || plane < 0 || plane > 1) return kVLFormatNil;
   int k = kind(f);

@@ -70,7 +70,7 @@ size_t format_destination_rowbytes_requirement(PixelFormat);  // what a destinat
 PixelFormat format_of_plane(PixelFormat, int plane);
 PixelFormat format_of_plane_old(PixelFormat, int plane);
 
-// Channels.
+// What the channels of a format are.
 bool format_has_alpha(PixelFormat);  // intensity counts as alpha
 bool format_only_alpha(PixelFormat);
 bool format_has_unpremul_alpha(PixelFormat);  // alpha is stored, and colours are never premultiplied
@@ -81,7 +81,7 @@ bool format_is_rgb(PixelFormat);
 bool format_has_x(PixelFormat);                     // has unused bits in place of alpha
 PixelFormat format_with_x_for_format(PixelFormat);  // the same format without alpha, if there is one
 
-// Samples.
+// How the samples of a format are stored.
 bool format_is_float(PixelFormat);
 bool format_is_half_float(PixelFormat);
 bool format_is_full_float(PixelFormat);
@@ -89,7 +89,7 @@ bool format_is_deep(PixelFormat);      // more than 8 bits
 bool format_is_packed(PixelFormat);    // three 10-bit samples in a word
 bool format_is_extended(PixelFormat);  // holds values outside 0 to 1
 
-// Y'CbCr.
+// Properties of Y'CbCr formats.
 bool format_is_ycc(PixelFormat);
 bool format_is_ycc_or_ycca(PixelFormat);
 bool format_is_ycc_biplanar(PixelFormat);

@@ -16,7 +16,7 @@ struct ArgumentLayout {
   uint64_t size = 16;
 
   int32_t add(KernelArgumentType type) { return offsets.emplace_back(get_next_offset(type, size)); }
-  int32_t add_bytes(uint64_t length);  // at a multiple of 16
+  int32_t add_bytes(uint64_t length);  // appends bytes at an offset that is a multiple of 16
 };
 
 }  // namespace VL

@@ -28,7 +28,7 @@ constexpr const char* kGroup[] = {"00", "10", "01", "11"};
 
 // What the kernels of a program have in common.
 struct Analysis {
-  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;  // the forms in which all of them can be had
+  uint8_t links = Context::kLinkStitchable | Context::kLinkExtern;  // the forms in which every kernel is available
   KernelOrigins origins;
 };
 
@@ -75,14 +75,14 @@ class QuarnDAGHelper {
   ISize group{1, 1};
 
  private:
-  struct Place {  // at which a node is read
+  struct Place {  // the position at which a node is read
     int64_t coordinate;
     uint64_t warpDigest;
   };
   struct ImageArguments {
     uint64_t texture = 0, transform = 0, chroma = 0, chromaScale = 0;
     const char* read = "_vl_read_pixel";
-    bool encoded = false;  // with the sRGB curve
+    bool encoded = false;  // whether the pixels are stored with the sRGB curve
   };
 
   Ref<QRNFunction> function(const std::string& name);
@@ -110,8 +110,8 @@ class QuarnDAGHelper {
   ProgramReader reader_;
   ObjectArray& objects_;
   const Target* const target_;
-  uint64_t textures_ = 1;                   // 0 is the destination
-  std::map<uint64_t, ColorOutput> colors_;  // of nodes that are computed already
+  uint64_t textures_ = 1;                   // index of the next texture; texture 0 is the destination
+  std::map<uint64_t, ColorOutput> colors_;  // the colours of nodes that are computed already
   bool good_ = true;
 };
 
@@ -201,7 +201,7 @@ void QuarnDAGHelper::write(ColorOutput& c, int64_t coordinate, bool allThreads) 
     call("_vl_write_pixel" + suffix(half), {kDestination, stored(0), kThread, kOutputRect});
     return;
   }
-  // These functions skip pixels outside the rectangle.
+  // The functions _vl_group_write_… skip pixels outside the rectangle.
   const DAGArgument transform = destination_transform();
   for (size_t i = 0; i < (c.isGroup() ? 4 : 1); ++i)
     call("_vl_group_write_" + (kGroup[i] + suffix(half)),
@@ -290,7 +290,8 @@ void QuarnDAGHelper::system_argument(KernelArgumentType type, const Place& place
 
 int64_t QuarnDAGHelper::in_precision(ColorOutput& c, bool half, size_t element) {
   auto &wanted = half ? c.half : c.full, &other = half ? c.full : c.half;
-  if (wanted[element] < 0 && other[element] < 0) element = 0;  // one colour for the whole group
+  // If the colour isn't computed for each of the group's four pixels, all of them get the first one.
+  if (wanted[element] < 0 && other[element] < 0) element = 0;
   if (wanted[element] < 0 && other[element] >= 0)
     wanted[element] = call(half ? "_vl_float_to_half" : "_vl_half_to_float", {output(other[element])});
   good_ &= wanted[element] >= 0;

@@ -77,7 +77,7 @@ class LegacyDAGDescriptor final : public ConcatenatedDAGDescriptor {
     }
   }
 
-  std::vector<DAGArguments> arguments_;  // of each of the functions
+  std::vector<DAGArguments> arguments_;  // one list for each function
 };
 
 }  // namespace

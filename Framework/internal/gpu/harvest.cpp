@@ -18,7 +18,8 @@ namespace VL {
 namespace {
 
 enum Mode : int32_t { kCode = 1, kLibraries = 2 };
-enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };  // any other value: when the process ends
+// When recorded code is written to its file. Any other value: when the process ends.
+enum Method : int32_t { kAtOnce = 1, kAfterDelay = 2 };
 
 // The output folder. Code from there is run later, so nobody else may write to it. Empty if there is no such folder.
 std::string make_folder() {

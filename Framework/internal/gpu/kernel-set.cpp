@@ -48,7 +48,7 @@ KernelSet::KernelSet(std::initializer_list<const char*> libraries, bool linkable
   const auto values = constants();
   for (const char* name : libraries) {
     const Ref<QRNLibrary> library = internalLibraryWithName(name);
-    if (!library) {  // both libraries are needed
+    if (!library) {  // a set needs all of its libraries
       functions_.clear();
       return;
     }

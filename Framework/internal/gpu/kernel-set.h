@@ -21,7 +21,7 @@ namespace VL {
 class KernelSet {
  public:
   static const KernelSet& stitchable();
-  static const KernelSet& linkable();  // the same functions with plain linkage
+  static const KernelSet& linkable();  // the functions with plain linkage instead of stitchable ones
   static void prepare();               // begins to load the stitchable set
 
   bool empty() const { return functions_.empty(); }  // true if a file is missing or damaged

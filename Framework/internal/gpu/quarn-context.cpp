@@ -87,8 +87,6 @@ BWDictionary* QuarnContext::switch_dictionary() const {
 
 TextureManager& QuarnContext::texture_manager() { return *textures_; }
 
-// Formats.
-
 PixelFormat QuarnContext::supported_plane_format(PixelFormat f, uint64_t plane) const {
   const PixelFormat own = format_of_plane(f, static_cast<int>(plane));
   return format_is_directly_supported_for_input(own) ? own : format_of_plane_old(f, static_cast<int>(plane));
@@ -120,8 +118,6 @@ uint32_t QuarnContext::supported_compute_features() const {
   return kComputeScatter | kComputePackWords | kComputeWriteYCC | kComputeSIMDGroups;
 }
 
-// Programs.
-
 void QuarnContext::add_archive(const std::string& name) {
   KernelArchivePair pair = KernelArchive::named(name);
   if (!VL_USE_ARCHIVED_KERNELS() || !pair) return;
@@ -136,7 +132,7 @@ uint8_t QuarnContext::kernel_links(const Kernel& kernel) const {
     return source | (own->stitchable() ? kLinkStitchable : kLinkExtern);
   }
   if (!kernel.is_builtin()) return source;
-  // Both sets have the same functions, so the second one is loaded only where it is needed.
+  // The stitchable and the linkable set have the same functions, so the second one is loaded only where it is needed.
   if (KernelSet::stitchable().contains(kernel.name())) return source | kLinkStitchable | kLinkExtern;
   return KernelSet::linkable().contains(kernel.name()) ? source | kLinkExtern : source;
 }
@@ -157,8 +153,6 @@ void QuarnContext::createArguments(const MainProgram& program, const ProgramRequ
   else
     generate_arguments(*this, request, arguments);
 }
-
-// Inputs.
 
 bool QuarnContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
   const auto index = static_cast<size_t>(slot.argument);
@@ -198,8 +192,6 @@ Context::TextureAccess QuarnContext::texture_access(const ClientTexture& t) cons
   if (!texture) return TextureAccess::None;
   return texture->device()->registryID() == device_->registryID() ? TextureAccess::Direct : TextureAccess::OtherDevice;
 }
-
-// Destinations.
 
 // If possible, the device writes to the bitmap's memory directly, wrapped as a surface. Otherwise it renders to a
 // texture, which readback_bitmap() copies.

@@ -16,7 +16,8 @@ struct ThreadGrid;
 class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
  public:
   static constexpr Type kType = Type::QuarnContext;
-  // The second plane of a destination is bound here, behind all inputs.
+  // The index at which a destination's second plane is bound. Programs with generated source have it right after their
+  // inputs instead.
   static constexpr uint64_t kPlaneTexture = 31;
   // Key in the user dictionary of an application's command buffer: the memory that the buffer will fill, as
   // PixelMemory values.
@@ -25,7 +26,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // The label must outlive the context. Without a queue nothing can be rendered.
   QuarnContext(Ref<QRNCommandQueue>, const char* label, const ContextOptions&);
   QuarnContext(const Context&, const char* label);  // the GPU shadow of another context, with a queue of its own
-  QuarnContext(const QuarnContext&);                // on the same queue
+  QuarnContext(const QuarnContext&);                // a copy that uses the same queue
 
   // Contexts for the other kind of renderer, see Context::shadow(). The caller must hold the context's turn.
   static Ref<Context> QRNShadow(Context&);  // nil without a device
@@ -45,7 +46,8 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void add_archive(const std::string& name);
   BWDictionary* switch_dictionary() const override;
   void invalidate_switch_dictionary() override { switchDictionary_ = nullptr; }
-  void setLossyIntermediates(bool on) override { lossyIntermediates_ = on; }  // the device compresses nothing
+  // No effect on the pixels, since the device compresses nothing.
+  void setLossyIntermediates(bool on) override { lossyIntermediates_ = on; }
   bool lossyIntermediates() const override { return lossyIntermediates_; }
   void setPriority(int32_t p) override { VLQuarnCommandQueueSetPriority(queue_, p); }
   int32_t priority() const override { return 1 - queue_->GPUPriority(); }
@@ -77,7 +79,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   void createArguments(const MainProgram&, const ProgramRequest&, ObjectArray& arguments) override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Textures are objects of the device, by address.
+  // A `Texture` holds the address of a QRNTexture for each plane.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
   bool bind_texture(const ClientTexture&, SamplerSlot) override;
@@ -124,13 +126,13 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   // Where one dispatch writes.
   struct Output {
     const Ref<QRNTexture> (&planes)[2];
-    const LXRect place;  // the place of these pixels in working space
+    const LXRect place;  // the rectangle in working space that these planes hold
   };
 
   template <class From>  // `From` is ContextOptions, or another context
   QuarnContext(const From&, Ref<QRNCommandQueue>, const char* label);
   void begin_pass(const parentROI&, bool own);
-  bool comes_too_early(ProgramNode&) const;  // whether it reads pixels that aren't there yet
+  bool comes_too_early(ProgramNode&) const;  // whether the program would read pixels that aren't there yet
   void commit(Ref<QRNCommandBuffer>);
   void hand_over();
   void finish(TileTask&, const parentROI&, Ref<Plexa> result, std::string reason, std::vector<SurfaceUse>,
@@ -158,7 +160,7 @@ class QuarnContext : public Context, InstanceCounted<Type::QuarnContext> {
   const work::Group pending_;                // work that the device hasn't finished
   std::vector<Ref<QRNCommandBuffer>> kept_;  // encoded, and run by the thread that waits for the render
   std::vector<BoundTexture> bound_;          // inputs of the dispatch that is being encoded
-  bool rendered_ = false;                    // the destination has its pixels
+  bool rendered_ = false;                    // whether the destination's pixels were rendered
 };
 
 }  // namespace VL

@@ -79,7 +79,7 @@ class QuarnDAG final : public QuarnProgram, InstanceCounted<Type::QuarnDAG> {
 // Creates a program without source, and appends its arguments to `arguments`, which begin with the vertex transform. If
 // a kernel has no function for the device, it returns nil and appends nothing.
 Ref<MainProgram> create_quarn_dag(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
-// Appends the same arguments for an existing program.
+// Appends only the arguments, for a program that exists already.
 void create_quarn_args(const ProgramRequest&, QuarnContext&, ObjectArray& arguments);
 
 }  // namespace VL

@@ -216,7 +216,8 @@ void QuarnContext::finish(TileTask& task, const parentROI& self, Ref<Plexa> resu
   if (!reason.empty()) task.setTaskError(bwFormat("Render failed because %s.", reason));
   task.addROIForNode(program, self.roi());
   const bool isClients = current_ == clientBuffer_;
-  if (isClients && result) SetSurfaceContentPromised(result, true);  // the client may commit it late, or never
+  // The application may commit the command buffer late, or never.
+  if (isClients && result) SetSurfaceContentPromised(result, true);
   std::shared_ptr<Pass> pass(new Pass{{},
                                       isClients,
                                       Ref<TileTask>(&task),
@@ -332,7 +333,7 @@ void QuarnContext::after_render() {
   current_ = nullptr;
 }
 
-// By then, everything that the work held is released.
+// When this returns, everything that the device's work held is released.
 void QuarnContext::waitForCompletion() {
   for (const Ref<QRNCommandBuffer>& buffer : std::exchange(kept_, {})) buffer->commitAndWait();
   pending_.wait();

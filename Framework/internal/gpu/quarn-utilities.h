@@ -7,7 +7,7 @@
 #include "device/render-types.h"
 #include "surface/pixel-memory.h"
 
-// The device.
+// Preferences for the choice of a device.
 struct QuarnDeviceChoice {
   bool allowLowPower = false, preferRemovable = false;
 };
@@ -20,9 +20,8 @@ struct VLQuarnDeviceLimits {
 };
 VLQuarnDeviceLimits VLQuarnDeviceGetLimits(const Ref<QRNDevice>&);
 
-// Queues and command buffers.
 Ref<QRNCommandQueue> VLQuarnCommandQueueCreate(const char* label, const Ref<QRNDevice>&);
-void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // low below 0, high above 0
+void VLQuarnCommandQueueSetPriority(const Ref<QRNCommandQueue>&, int priority);  // below 0: low priority, above 0: high
 Ref<QRNCommandBuffer> VLQuarnCommandBufferCreate(const char* label, const Ref<QRNCommandQueue>&);
 // Logs errors before it calls the block.
 void VLQuarnCommandBufferAddCompletionHandler(const Ref<QRNCommandBuffer>&, QRNCommandBuffer::Handler);
@@ -42,7 +41,7 @@ Ref<QRNTexture> VLQuarnTextureCreateFromPaddedPlexa(uint64_t width, uint64_t hei
                                                     uint32_t format, uint32_t usage);
 Ref<QRNTexture> VLQuarnTextureCreateFromPlexa(const char* label, const Ref<QRNDevice>&, const Ref<Plexa>&,
                                               uint64_t plane, uint32_t format, uint32_t usage);
-void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // the whole texture
+void VLQuarnTextureGetBytes(const Ref<QRNTexture>&, void* bytes, uint64_t rowBytes);  // copies the whole texture
 void VLQuarnTextureSetBytes(const Ref<QRNTexture>&, const void* bytes, uint64_t rowBytes);
 VL::PixelMemory VLQuarnTextureGetMemory(const Ref<QRNTexture>&);
 // The surface behind a texture, as a view with the texture's size, format and plane. Nil if there is none.

@@ -44,7 +44,7 @@ bool RenderToQRNTexture::set_destination(QuarnContext& context, LXSize size) con
 Ref<Image> RenderToQRNTexture::encoded(const Ref<Image>& image) const {
   bool isEncoded = false;
   const PixelFormat f = VLFormatFromVLQuarnTextureFormat(texture_->pixelFormat(), &isEncoded);
-  if (!isEncoded || format_is_extended(f)) return image;  // all backends write these from linear values
+  if (!isEncoded || format_is_extended(f)) return image;  // all backends write extended formats from linear values
   const auto colors = make<PremultiplyImage>(image, Alpha::Premultiply);
   return make<PremultiplyImage>(make<SRGBImage>(colors, Curve::Encode), Alpha::Unpremultiply);
 }

@@ -59,7 +59,7 @@ class RenderToQRNTextureProvider final : public RenderToTexture, InstanceCounted
   bool set_destination(QuarnContext&, LXSize) const override;
   const Provider provider_;
   const uint32_t textureFormat_;
-  mutable Ref<QRNTexture> obtained_;  // only during a render
+  mutable Ref<QRNTexture> obtained_;  // the provider's texture, set only during a render
 };
 
 }  // namespace VL

@@ -20,7 +20,7 @@ Node::Node() : index_(++lastNode) {}
 void Node::add_to_kernel_hash(XXHashHelper& hash) const { hash.add(static_cast<uint8_t>(type())); }
 
 PixelFormat Node::format_without_loss(PixelFormat working) const {
-  constexpr int32_t kBitsOfHalves = 11;  // their precision just below 1
+  constexpr int32_t kBitsOfHalves = 11;  // the precision of half floats just below 1, in bits
   const Node* node = this;
   while (node->keeps_values()) node = node->child(0);
   const TextureDescriptor* source = const_cast<Node*>(node)->texture_bindable();

@@ -40,7 +40,6 @@ class Node : public GraphObject {
   Type type() const override { return Type::Node; }
   NodeIndex index() const { return index_; }
 
-  // Structure.
   Node* child(int32_t i) const override = 0;
   virtual void set_child(Ref<Node>, int32_t i) = 0;  // does nothing if there is no child i
   virtual bool child_type_is_image(int32_t i) const = 0;
@@ -66,7 +65,7 @@ class Node : public GraphObject {
   // Whether the colours come from a source with unpremultiplied alpha, and are still to be multiplied by it.
   virtual bool is_straight() const { return false; }
 
-  // The operation.
+  // What the operation does.
   virtual bool is_identity() const { return false; }
   virtual bool is_warp() const { return false; }
   virtual bool is_rgb_invariant(int32_t channels) const { return is_identity() || is_warp(); }
@@ -82,7 +81,7 @@ class Node : public GraphObject {
   // Whether the node only copies values of its single child, perhaps from another position, or sets them to 0 or 1.
   virtual bool keeps_values() const { return is_identity(); }
 
-  // The output.
+  // What is known of the output.
   virtual bool may_be_extended_range() const = 0;
   virtual bool alpha_one() const { return false; }
   virtual bool output_is_rg() const { return false; }
@@ -93,21 +92,20 @@ class Node : public GraphObject {
   // The working format, or a more precise one if the node only copies values of a source that has more bits.
   PixelFormat format_without_loss(PixelFormat working) const;
 
-  // For sources.
   // The source whose values the node still has, apart from linear combinations of channels and unpremultiplying. If a
   // transfer curve follows, such values must not be interpolated before it.
   virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
-  // How a source is bound as a texture; null for others.
+  // How a source is bound as a texture; null for other nodes.
   virtual TextureDescriptor* texture_bindable() { return nullptr; }
 
   // Releases what the node holds during a render only, such as an application's callbacks. The nodes of cached graphs
   // get it back from their images.
   virtual void release_resources() {}
 
-  // Identity. The digest covers the node and all below it; the render driver sets it. Sources without a content digest
-  // add the frame number to it.
+  // The digest covers the node and all below it; the render driver sets it. Sources without a content digest add the
+  // frame number to it.
   virtual void add_args_to_hash(XXHashHelper&, uint64_t frame) const = 0;
   virtual void add_to_kernel_hash(XXHashHelper&) const;  // all that the program's code depends on
   virtual NodeContentDigest digest() const { return digest_; }
@@ -120,9 +118,9 @@ class Node : public GraphObject {
   virtual Ref<Node> convert_to_kernel_node(Context&) { return nullptr; }
   virtual Ref<Node> program_graph(Context&, NodeToNodeMap&, bool output);
 
-  // Regions. A request is merged with earlier ones where one larger rectangle costs little more.
+  // A request for a region is merged with earlier ones where one larger rectangle costs little more.
   virtual void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&);
-  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest request that contains it
+  virtual LXRect find_matching_roi(const LXRect&) const;  // the smallest request that contains the rectangle
   virtual ISize roiAlignment() const { return {}; }
   virtual LXRectArray regions_of_child(const LXRect&, int32_t i) const;
   LXRect region_of_child(const LXRect&, int32_t i) const;

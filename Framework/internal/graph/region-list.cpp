@@ -50,7 +50,7 @@ LXRect SerialRectArray::unionRect() const {
   return all;
 }
 
-// Moves the first equal link from one list to the other.
+// Moves the first link that equals `link` to the other list.
 static void move(std::vector<parentROI>& from, std::vector<parentROI>& to, const parentROI& link) {
   const auto found = std::find(from.begin(), from.end(), link);
   if (found == from.end()) return;
@@ -108,7 +108,7 @@ void SerialRectArray::recurseSubdivide(const LXRect& r, int32_t n, LXRectArray& 
     return;
   }
   auto [first, second] = tile_policy::halves(r);
-  if (first.width == r.width) std::swap(first, second);  // the upper one is the first in memory
+  if (first.width == r.width) std::swap(first, second);  // the upper half comes first in memory
   recurseSubdivide(first, n / 2, out);
   recurseSubdivide(second, n / 2, out);
 }

@@ -33,12 +33,14 @@ class SerialRectArray {
   void clear() { entries_.clear(); }
   LXRect unionRect() const;
 
-  // Marks one request as served, and takes that back. Only a link that is equal in all members is found.
+  // removeTile() marks a request as served, restore() takes that back. The request is found by its tile, child and
+  // region.
   void removeTile(int32_t i, const parentROI&);
   void restore(int32_t i, const parentROI&);
 
-  // The entries that the same tile requested of the same child, whatever their region. The block gets each such link.
   using LinkVisit = std::function<void(const parentROI& link, int32_t entry)>;
+  // Finds all requests that the given one's tile makes of the same child, for any region. Returns their entries, and
+  // passes each request to the block.
   std::set<int32_t> findParentROI(const parentROI&, const LinkVisit& = nullptr) const;
   std::set<int32_t> findRetiredParentROI(const parentROI&, const LinkVisit& = nullptr) const;
 
@@ -46,7 +48,7 @@ class SerialRectArray {
   // the largest on.
   void updateParents(int32_t i, uint64_t load) const;
   void updateSubGraphLoad(int32_t i, uint64_t load, int32_t childCount);
-  uint32_t maxParentDistance() const;  // of any link, served ones too
+  uint32_t maxParentDistance() const;  // the largest `distance` of all requests, served ones too
 
   // Appends the n tiles of a rectangle: halves of the longer side, in multiples of 4.
   static void recurseSubdivide(const LXRect&, int32_t n, LXRectArray& out);

@@ -17,11 +17,13 @@
 
 namespace VL::tile_policy {
 
-inline constexpr int32_t kMostPieces = 64;       // of all regions of a node
-inline constexpr double kSmallestSide = 16;      // of tiles and of pieces: smaller ones would be mostly margins
+inline constexpr int32_t kMostPieces = 64;       // the most pieces of all regions of a node together
+inline constexpr double kSmallestSide = 16;      // smaller tiles and pieces would be mostly margins
 inline constexpr uint64_t kSmallTile = 4 << 20;  // bytes; cutting such a tile gains little, so it may exceed the budget
-inline constexpr uint64_t kMostOverBudget = 2;   // times the budget, unless its halves need no less
-inline constexpr uint64_t kSmallBudget = 256 << 20;  // below it, halves are tried, as they may keep less memory
+// A small tile may take this many times the budget, or more if its halves need no less.
+inline constexpr uint64_t kMostOverBudget = 2;
+// For smaller budgets, a tile's halves are tried, as they may keep less memory.
+inline constexpr uint64_t kSmallBudget = 256 << 20;
 
 // Halves the longer side, at a multiple of the step: left and right, or lower and upper.
 inline std::array<LXRect, 2> halves(const LXRect& r, double step = 4) {

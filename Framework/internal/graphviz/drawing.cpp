@@ -20,7 +20,7 @@ glyphon::Color colorOf(const VLPWNode& node) {
   return {(rgb >> 16) / 255.0, (rgb >> 8 & 255) / 255.0, (rgb & 255) / 255.0};
 }
 
-// Empty if the corners don't fit.
+// The outline of a node's box. Empty if the box is too small for the corners of its shape.
 glyphon::Path outlineOf(const VLPWNode& node) {
   const LXRect f = node.contentFrame();
   const auto [w, h] = node.contentCornerSize();

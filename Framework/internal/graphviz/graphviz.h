@@ -48,7 +48,7 @@ void VLPWNodeSetColor(VLPWNode&, VLPWColor);
 void VLPWNodeSetTitle(VLPWNode&, std::string);
 void VLPWNodeSetLabel(VLPWNode&, std::string);
 void VLPWNodeAddImage(VLPWNode&, Ref<LXImage>);  // nil is ignored; large images are scaled down
-void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // drawn within the extent
+void VLPWNodeAddRoi(VLPWNode&, const LXRect&);   // draws a region in the node's sketch of its extent
 
 // Nil without the module that draws. That is logged once.
 std::unique_ptr<PDFRenderer> VLPWRendererCreatePDFRenderer();
@@ -57,7 +57,7 @@ std::unique_ptr<PNGRenderer> VLPWRendererCreatePNGRenderer();
 void VLPWRendererSetOutputFileURL(VLPWRenderer&, const std::string& path);
 void VLPWRendererSetOutputFileTitle(VLPWRenderer&, std::string);
 void VLPWRenddererFlushRender(VLPWRenderer&);
-Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // call these after flushing
+Ref<BWData> VLPWRendererGetPDFData(const PDFRenderer&);  // call this after flushing
 Ref<LXImage> VLPWRendererGetLXImage(const PNGRenderer&);
 
 // Writes "<directory>/<name>.<pdf, png or dot>", if that is possible.

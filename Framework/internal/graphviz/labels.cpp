@@ -72,7 +72,7 @@ void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
   if (s.time != 0)
     fprintf(f, "\nrenderTime=%.3fms", s.time * 1e3);
   else if (!s.valid && std::ranges::any_of(all, [](const auto& other) { return other.second.time != 0; }))
-    fprintf(f, "\nrenderTime=cacheHit");  // others have timings, but this one never ran
+    fprintf(f, "\nrenderTime=cacheHit");  // other nodes have timings, but this one never ran
   if (s.cycles) fprintf(f, "\ncycles=%llu", s.cycles);
 }
 

@@ -17,12 +17,13 @@ class VLPWNode final : public PWNode {
 
   struct Thumbnail {
     Ref<LXImage> image;
-    LXSize pixels;  // size at which it is shown
+    LXSize pixels;  // the size at which the image is drawn
   };
   void addImage(Ref<LXImage>);
   const std::vector<Thumbnail>& images() const { return images_; }
 
-  // Both in points. An infinite extent becomes null, and infinite regions are left out.
+  // Adds a region, in pixels. extent() and rois() return points: an infinite extent becomes null, and infinite regions
+  // are left out.
   void addRoi(const LXRect&);
   const LXRect& extent() const { return extent_; }
   const std::vector<LXRect>& rois() const { return rois_; }

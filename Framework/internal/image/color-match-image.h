@@ -9,9 +9,9 @@ namespace VL {
 class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::ColorMatchImage> {
  public:
   static constexpr Type kType = Type::ColorMatchImage;
-  // From the working space.
+  // Converts from the working space.
   static Ref<ColorMatchImage> toSpace(Ref<Image> child, Ref<LXColorSpace> output);
-  // Into the working space. HDR sources can be tone-mapped: to white, or to a headroom above 1.
+  // Convert into the working space. HDR sources can be tone-mapped: to white, or to a headroom above 1.
   static Ref<ColorMatchImage> fromSpace(Ref<Image> child, Ref<LXColorSpace> source, bool toneMapToSDR = false);
   static Ref<ColorMatchImage> fromSpaceToHeadroom(Ref<Image> child, Ref<LXColorSpace> source, float headroom);
   // Tone-maps to white for an SDR output, and keeps all colours within that output's gamut.

@@ -127,7 +127,8 @@ Ref<Node> AffineImage::render_graph_core(Context& context, const ImageToNodeMap&
     picture = below->child_.get();
   }
   Ref<Node> node = nodes.node_of(*picture);
-  if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();  // the transform below reads it for others
+  // Other images read the node through the transform below.
+  if (nodes.node_of(*child_)->isMultiUse()) node->setMultiUse();
   return transformed(std::move(node), *picture, without_noise(joined, 1e-5), context, regions);
 }
 

@@ -9,9 +9,8 @@ namespace VL {
 class ImageToNodeMap {
  public:
   void add(const RenderGraphDigestMap&, const Image&, const Ref<Node>&);
-  void add_ImageDigest_to_node(ImageDigest d, const Ref<Node>& n) {
-    byDigest_.try_emplace(d, n);
-  }  // the first one stays
+  // If the digest has a node already, that one stays.
+  void add_ImageDigest_to_node(ImageDigest d, const Ref<Node>& n) { byDigest_.try_emplace(d, n); }
   void add_ImageDigestForRG_to_node(ImageDigestForRenderGraphCache d, const Ref<Node>& n) {
     byRenderGraphDigest_.try_emplace(d, n);
   }

@@ -36,7 +36,7 @@ void Image::stand_on(const Image& child, Gives gives) {
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))
-    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // holds the range of all others
+    all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // PQ holds the range of all other spaces
   if (!all.codes) all.codes = light.codes;
   all.logarithmic |= light.logarithmic;
   all.least = std::min(all.least, light.least);
@@ -106,7 +106,7 @@ Ref<BWObject> Image::user_info() const {
 }
 void Image::set_user_info(Ref<BWObject> o) {
   const std::lock_guard guard(user_info_lock());
-  std::swap(userInfo_, o);  // the old one goes with the argument, after the lock
+  std::swap(userInfo_, o);  // the old object is released with the argument, after the lock
 }
 
 bool Image::render_graph_allow_reorder() { return VL_GRAPH_ALLOW_REORDER(); }

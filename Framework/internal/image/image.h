@@ -22,7 +22,8 @@ class ImageToNodeMap;
 class XXHashHelper;
 struct NodeText;
 
-// By image digest: the region of interest of a render, which is the union of all requests, and the number of readers.
+// Two maps by image digest. RegionMap: the region of interest in a render, which is the union of all requests.
+// UseCountMap: the number of readers.
 using RegionMap = std::map<ImageDigest, LXRect>;
 using UseCountMap = std::map<ImageDigest, int32_t>;
 using RenderGraphDigestMap = std::map<ImageIndex, ImageDigestForRenderGraphCache>;
@@ -44,7 +45,8 @@ struct BrightLight {
 
   bool is_coded() const { return codes || logarithmic; }
   float shown() const { return logarithmic ? 0 : most; }  // the peak that an output has to show
-  BrightLight up_to(float brightest) const {              // with another peak; logarithms stay as they are
+  // Returns the light with another peak; logarithms stay as they are.
+  BrightLight up_to(float brightest) const {
     BrightLight light = *this;
     if (!logarithmic) light.least = 0, light.most = brightest;
     return light;
@@ -62,7 +64,7 @@ class Image : public GraphObject {
   ImageDigest recipe_digest() const { return recipeDigest_; }
   ImageIndex index() const { return index_; }
   uint32_t depth() const { return depth_; }               // 0 for a source
-  uint32_t source_count() const { return sourceCount_; }  // each counts as often as it is read
+  uint32_t source_count() const { return sourceCount_; }  // each source counts as often as it is read
   bool cpu_renderable() const { return cpuRenderable_; }
   bool has_reducible_source() const { return hasReducibleSource_; }  // a source that can be decoded at a reduced size
   // No step computes colours, so the source's pixels may do.
@@ -104,7 +106,7 @@ class Image : public GraphObject {
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   // How many times brighter than white the image gets, at most: 1 for standard range, 0 if unknown.
   float headroom() const { return headroom_; }
-  virtual LXColorSpace* colorspace() const = 0;  // null when it isn't known to be in one
+  virtual LXColorSpace* colorspace() const = 0;  // null if the colour space isn't known
   // Whether its values are colours in the working space of whichever context renders it. Others are the same numbers
   // everywhere: masks, maps, and colours that were converted to another space.
   bool follows_working_space() const { return followsWorkingSpace_; }
@@ -145,8 +147,9 @@ class Image : public GraphObject {
   void add_render_graph_to_map(Context&, const RenderGraphDigestMap&, ImageToNodeMap&, const RegionMap&,
                                const UseCountMap&) const;
   bool roi_of_child_intersects_extent(const RegionMap&, int32_t i) const;
-  // Both feed the key under which a render graph is cached: the arguments that define the pixels, without the children,
-  // and the settings that only decide how the pixels are obtained, such as caching.
+  // Both functions feed the key under which a render graph is cached. The first adds the arguments that define the
+  // pixels, without the children; the second the settings that only decide how the pixels are obtained, such as
+  // caching.
   virtual void add_args_to_hash(XXHashHelper&) const {}
   virtual void add_delivery_to_hash(XXHashHelper&) const {}
   bool has_borrowing_node() const;
@@ -157,7 +160,7 @@ class Image : public GraphObject {
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*, const RegionMap& = {});
   virtual void print_for_graph_core(FILE*) const;  // the operation and its arguments
-  // The same for a node of a drawn graph, where long lists are spread over lines.
+  // Prints the operation for a node of a drawn graph, with long lists spread over lines.
   virtual void print_for_graphviz(FILE* f, const NodeText&) const { print_for_graph_core(f); }
 
  protected:
@@ -185,15 +188,15 @@ class Image : public GraphObject {
   };
   virtual LeastAlpha least_alpha_by(const LXRect& r) const { return {float(alpha_one() && reaches_over(extent(), r))}; }
 
+  enum class Gives : bool { Nothing, Colors };
   // For constructors: takes over what is known of a child. Images store this, because walking down a long recipe for
   // each of them would take too long, and recursion could overflow the stack. Brightness comes only from children that
   // contribute colours, not from masks and guides.
-  enum class Gives : bool { Nothing, Colors };
   void stand_on(const Image& child, Gives = Gives::Colors);
   void be_described_like(const Image* below);            // inherits properties, depth and mattes; null for none
   void set_light_of(LXColorSpace* own, float headroom);  // for an image that is in a space of its own
   static float headroom_in(const LXColorSpace*, float headroom);
-  // For a step that changes brightness by a function of it. Both sides are multiples of white.
+  // For a step that changes brightness: `f` returns the new brightness for an old one, both as multiples of white.
   template <class Function>
   void map_light(Function f) {
     headroom_ = headroom_ < 1 ? 0 : f(headroom_);
@@ -233,7 +236,7 @@ class ImageWithChild : public Image {
   LXColorSpace* colorspace() const override { return nullptr; }
 
  protected:
-  explicit ImageWithChild(Ref<Image> child);  // no child: an empty one
+  explicit ImageWithChild(Ref<Image> child);  // without a child, it gets an empty image
   // For the end of a constructor: both digests follow from the type, the child's and add_args_to_hash.
   void make_digests();
 

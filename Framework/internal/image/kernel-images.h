@@ -10,7 +10,7 @@ namespace VL {
 
 // What the creator of a kernel image knows of its pixels.
 struct KnownPixels {
-  PixelFormat format = kVLFormatNil;  // the format that they must have; nil: that of the render
+  PixelFormat format = kVLFormatNil;  // the format that the pixels must have; nil: that of the render
   bool alphaOne = false;
   float headroom = 0;    // 0 when unknown
   float leastAlpha = 0;  // anywhere within the extent

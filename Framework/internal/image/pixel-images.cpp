@@ -25,7 +25,7 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-// The least and greatest value that the matrix makes of two grays, and 0.
+// The range of the values that the matrix makes of two grays. It always includes 0.
 static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, float brightest) {
   float least = 0, most = 0;
   for (size_t i = 0; i < 3; ++i) {

@@ -59,8 +59,8 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
 // space has another curve, this undoes it: with `Curve::Encode` after reading, with `Curve::Decode` before writing.
 // Images in other formats are returned as they are.
 Ref<Image> with_codes_for(const Ref<LXColorSpace>&, Ref<Image>, Curve, PixelFormat);
-// The format as which to read such pixels. Without alpha, the stored values can be read as they are, so that the colour
-// space decodes them before neighbours are interpolated.
+// The format in which to read pixels of the 10-bit wide-gamut formats. Without alpha, the stored values can be read as
+// they are, so that the colour space decodes them before neighbours are interpolated.
 PixelFormat format_for_codes_of(const Ref<LXColorSpace>&, PixelFormat);
 
 class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {

@@ -128,7 +128,7 @@ Ref<Node> ProcessorImage::render_graph_core(Context& context, const ImageToNodeM
     // A finite image is transparent outside its extent, so its alpha must be kept.
     if (p.suppliesEdges && !LXRectIsInfinite(input->extent())) p.canReduceOutputChannels = false;
     if (i == 0) p.reading = processor_reading(input, p, extent_);
-    if (p.reading.of_node().gray) p.canReduceOutputChannels = false;  // all colours come of its one channel
+    if (p.reading.of_node().gray) p.canReduceOutputChannels = false;  // all colours come from the input's one channel
     if (const auto& first = p.reading.first; i == 0 && first) {
       p.inputFormats[0] = first->inputFormat(0), p.inputsAllowSRGB[0] = first->inputAllowsSRGB(0);
       p.canReduceOutputChannels &= first->canReduceOutputChannels;

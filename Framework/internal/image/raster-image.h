@@ -48,19 +48,19 @@ class RasterImage : public Image {
   // Identifies a source without a content digest.
   virtual void add_identity_to_hash(XXHashHelper& hash) const;
 
+  using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   // Returns the nodes that read the source in the given format: the leaf, and if needed conversion, swizzle, an
   // intermediate for linear sampling, alpha, Y'CbCr conversion and a crop. `leaf` creates the leaf node; it gets the
   // format of its surfaces and how they are read. If the context can't read the format, logs that and returns an empty
   // node.
-  using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
   // The node of `smaller`, which is this source at a reduced size.
   Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
-  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 where the content has none
+  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 if the source has no content digest
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 
-  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats that hold no more
+  static float headroom_or_default(float headroom, PixelFormat);  // 1 for formats without values above 1
 
   const ImageLeafContentDigest contentDigest_;
   const ISize size_;

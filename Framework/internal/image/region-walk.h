@@ -28,7 +28,7 @@ void walk_regions(const Image& root, const LXRect& rect, Regions& regions, Enter
     int32_t read = 0;
     for (int32_t i = image.child_count(); i-- > 0;) {
       const LXRect below = image.region_of_child(region, i);
-      if (LXRectIsEmpty(below)) continue;  // nor is anything below it: most layers of a large sheet end here
+      if (LXRectIsEmpty(below)) continue;  // nothing below it is read either: most layers of a large sheet end here
       stack.push_back({image.child(i), below});
       ++read;
     }

@@ -49,7 +49,7 @@ RegionMap Shortcuts::union_roi(const Image& root, const LXRect& rect, std::vecto
     return way ? way->end : &image;
   };
   walk_regions(root, rect, regions, enter, [](const Image&, const LXRect&, int32_t) {});
-  // Drop those whose start was visited after all, because another reader requested more of it.
+  // Drop the shortcuts whose start was visited after all, because another reader requested more of it.
   std::erase_if(taken, [&](const Taken& t) { return regions.contains(t.start->digest()); });
   std::ranges::sort(taken, {}, [](const Taken& t) { return t.end->depth(); });
   return regions;

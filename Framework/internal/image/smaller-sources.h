@@ -24,8 +24,8 @@ const RasterImage* source_of_colors(const Image&);
 // quarter turns.
 bool comes_smaller(const Image&);
 
-// Returns the child of a clamp if that is such a source, whose edge pixels can be repeated at a reduced size as well;
-// null otherwise.
+// If the image is a clamp of a source that can be decoded at a reduced size, and whose edge pixels can be repeated at
+// that size as well: returns the clamp's child. Null otherwise.
 const Image* below_clamp_of_source(const Image&);
 
 }  // namespace VL

@@ -34,7 +34,7 @@ void add_pixel(const float* light, const uint8_t* p, bool isOpaque, Light& sum) 
 
 // The pixels of a tile that are averaged into squares, along one axis. Beyond the image its edge pixels are repeated.
 struct Share {
-  size_t begin = 0, end = 0;  // of the squares' pixels, the range that lies in the tile
+  size_t begin = 0, end = 0;  // the range of the squares' pixels that lies in the tile
   std::vector<uint32_t> places;
   bool is_last = false;  // no later squares need this tile
 

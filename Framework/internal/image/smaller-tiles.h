@@ -16,7 +16,7 @@ class SmallerTiles {
   SmallerTiles(Ref<ProviderNode> whole, PixelFormat, ISize, const Ref<LXColorSpace>&, const Halvings&);
 
   ISize size() const { return halvings_.of(size_); }
-  TileGrid grid() const;  // the reduced image's own
+  TileGrid grid() const;  // the tiles of the reduced image
   void write(uint8_t* memory, uint64_t rowBytes, const IRect&) const;
 
  private:

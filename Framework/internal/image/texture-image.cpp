@@ -64,7 +64,7 @@ Ref<Node> TextureImage::read_surface(Context& context, const RegionMap& regions)
 
 Ref<Node> TextureImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
                                           int32_t) const {
-  constexpr uint64_t kNoTexture = 0xDEADBEEF;  // a name that stands for none
+  constexpr uint64_t kNoTexture = 0xDEADBEEF;  // a name that stands for no texture
   if (texture_.is_gl() && texture_.id.id == kNoTexture) return make<FillNode>();
   const Context::TextureAccess access = context.texture_access(texture_);
   if (access == Context::TextureAccess::Direct) return read_texture(context, regions);

@@ -29,9 +29,9 @@ class KernelPool {
   // GPU-language source with a stitchable function for each kernel, except for those that write their pixels
   // themselves. It begins with the prelude and needs the runtime header. Empty if there are no such kernels.
   std::string quarnSource() const;
-  // That source as a library, which is compiled on demand and shared by all kernels of the pool.
+  // The functions of quarnSource() as a library, which is compiled on demand and shared by all kernels of the pool.
   const Ref<VLKernelLibrary>& library() const;
-  std::string functionName(int index) const;  // a kernel's function in that library
+  std::string functionName(int index) const;  // the name of a kernel's function in library()
 
  private:
   quill_kernelpool* const pool_;

@@ -81,7 +81,7 @@ bool KernelReflection::reflect(const KernelPool& pool, int index, Ref<BWError>* 
 }
 
 void KernelReflection::take_function(const KernelPool& pool) {
-  if (writes) return;  // only generated programs can run these
+  if (writes) return;  // only generated programs can run kernels that write their pixels themselves
   library = pool.library();
   arguments.types.push_back(kArgument_dest_coord);
 }

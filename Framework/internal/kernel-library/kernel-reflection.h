@@ -11,16 +11,16 @@ struct KernelReflection {
   KernelKind kind = KernelKind::General;
   KernelReturnType returnType = KernelReturnType::None;
   std::string name, source;
-  std::string function;          // its name in the library
-  Ref<VLKernelLibrary> library;  // that has the kernel's function
-  KernelArguments arguments;     // for functions, including those that the system supplies
-  std::vector<bool> halves;      // for each of them, whether the function takes a colour there in half precision
+  std::string function;          // the name of the kernel's function in `library`
+  Ref<VLKernelLibrary> library;  // the library that has the kernel's function
+  KernelArguments arguments;     // if there is a function, also those that the system supplies
+  std::vector<bool> halves;      // for each argument, whether the function takes a colour there in half precision
   uint32_t flags = 0;
   PixelFormat outputFormat = kVLFormatNil;
   ISize outputSize{1, 1};
   bool hasSampler = false;
   bool writes = false;       // writes its pixels itself, or tries to
-  bool isStitchable = true;  // the function; otherwise it is linked by name
+  bool isStitchable = true;  // whether the function can be stitched; otherwise it is linked by name
 
   // From a kernel of a pool, or from a function of a library. False, with an error and a message in the log, when no
   // kernel object can be made of it.

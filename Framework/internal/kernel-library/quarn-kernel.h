@@ -15,7 +15,7 @@ namespace VL {
 // Numbers in a function constant of this type; 0 if constants can't have the type.
 size_t items_of_constant(int64_t type);
 
-// The function of such a kernel. Libraries that compile on demand do so when function() is first called.
+// The function of a kernel of a GPU library. Libraries that compile on demand do so when function() is first called.
 class QuarnKernel {
  public:
   // The constants are numbers and arrays of numbers by name, with the device's codes for their types. `halves` says of

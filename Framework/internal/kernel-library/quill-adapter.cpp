@@ -105,7 +105,7 @@ void QuillAdapter::parameters(quill_node* function, const KernelNode& node, cons
       case KernelParameter::Gets::Color: add(function, color(*p.node, {&k, place.warpDigest})); break;
       case KernelParameter::Gets::Sampler: add(function, sampler(p, k.half_color_inputs())); break;
       case KernelParameter::Gets::Table: add(function, image(p.texture, p.type, false)); break;
-      case KernelParameter::Gets::Place: break;  // the compiler supplies it
+      case KernelParameter::Gets::Place: break;  // the compiler supplies the position
     }
   });
 }

@@ -68,7 +68,8 @@ class QuillAdapter {
   ObjectArray& objects_;
   quill_graph* const graph_;
 
-  std::map<std::pair<uint64_t, bool>, quill_node*> converted_;  // the flag: read in half precision
+  // By the value's id, and whether it is read in half precision.
+  std::map<std::pair<uint64_t, bool>, quill_node*> converted_;
   int32_t uniformCount_ = 0, imageCount_ = 0;
   SwizzleType swizzle_ = kSwizzle_identity;
   std::vector<int32_t> encoded_;  // inputs of samplers that must decode sRGB

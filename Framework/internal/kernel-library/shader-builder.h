@@ -14,7 +14,7 @@ struct GeneratedProgram {
 
 // Appends the objects of the program's arguments. The vertex transform stands there already.
 GeneratedProgram generate_program(Context&, const ProgramRequest&, ObjectArray&);
-// Appends the same objects for an existing program.
+// Appends only the arguments' objects, for a program that exists already.
 void generate_arguments(Context&, const ProgramRequest&, ObjectArray&);
 
 }  // namespace VL

@@ -10,7 +10,7 @@ size_t copy_argument(const Vector& v, KernelArgumentType type, void* to) {
     std::memcpy(to, values, count * sizeof *values);
     return count * sizeof *values;
   };
-  // Only as many numbers as the argument takes: others lie right behind it.
+  // Limits the count to the numbers that the argument takes, because the next argument lies right behind it.
   const auto taken = [type](KernelArgumentType one, size_t given) {
     return type >= one && type < one + 4 ? std::min<size_t>(given, static_cast<size_t>(type - one) + 1) : given;
   };

@@ -7,7 +7,8 @@ namespace VL {
 ArgumentFloats::ArgumentFloats(const Vector& v, KernelArgumentType type) {
   if (type == kArgument_color) type = kArgument_float4;
   if (type < kArgument_float || type > kArgument_half4x4) return;
-  // Four vectors and three matrices, of floats and then of halves.
+  // Types are numbered in this order: a scalar, vectors of 2 to 4 numbers, matrices of 2 to 4 rows. Those of floats
+  // come first, then those of halves.
   const auto shape = static_cast<uint32_t>(type - (type >= kArgument_half ? kArgument_half : kArgument_float));
   length = shape < 4 ? shape + 1 : shape - 2;
   lines = shape < 4 ? 1 : length;

@@ -129,13 +129,13 @@ class Kernel : public Object {
   KernelReturnType returnType() const { return returnType_; }
   PixelFormat outputFormat() const { return outputFormat_; }  // the format in which the output is stored; Nil: any
   ISize outputSize() const { return outputSize_; }            // the block of pixels that one call computes
-  const char* roi_selector() const;                           // or null
+  const char* roi_selector() const;                           // null if there is none
 
   bool position_invariant() const { return flags_ & kKernelPositionInvariant; }
   bool preserves_alpha() const { return flags_ & kKernelPreservesAlpha; }
   bool writes_image_plane() const { return flags_ & kKernelWritesImagePlane; }
   bool half_color_inputs() const { return flags_ & kKernelHalfColorInputs; }
-  // The same for one sample argument, since an application's function may mix both kinds.
+  // Whether one sample argument takes a colour in half precision, since an application's function may mix both kinds.
   virtual bool takes_half_color(int32_t) const { return half_color_inputs(); }
   bool preserves_range() const { return flags_ & kKernelPreservesRange; }
   bool can_reduce_output_channels() const { return flags_ & kKernelCanReduceOutputChannels; }
@@ -153,7 +153,7 @@ class Kernel : public Object {
   const char* argument_name(int32_t i) const;
   // Size of the data that is read through a reference; 0 for pointers and values.
   size_t referred_bytes(int32_t i) const;
-  int32_t num_apply_arguments() const;  // those that the caller supplies
+  int32_t num_apply_arguments() const;  // number of arguments that the caller supplies
   int32_t num_image_arguments() const;
   int32_t num_sample_arguments() const;
   int32_t index_of_nth_image_argument(int32_t n) const;  // or -1
@@ -168,7 +168,7 @@ class Kernel : public Object {
   void set_half_color_inputs(bool on) { set_flag(kKernelHalfColorInputs, on); }
   void set_roi_selector(const char*);
 
-  // Kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
+  // Overridden by kernels whose code is a function of a GPU library (kernel-library/quarn-kernel.h).
   virtual const BWDictionary* quarnConstants() const { return nullptr; }
   virtual uint64_t quarnConstantsDigest() const { return 0; }
   virtual void add_to_digest(XXHashHelper&) const;  // what tells this kernel from any other

@@ -14,7 +14,7 @@ struct SWRow;
 // Fetches a function's arguments for one pixel, calls it, and stores the result as output number `index`.
 using SWAdapter = void (*)(const SWRendererFunctionNode&, const SWRendererFunctionArgument*, SWRendererFunctionOutput*,
                            SamplerObj*, void* destination, const IPoint&, unsigned long index);
-// Does the same for a run of pixels. False if it doesn't support the form in which the row has its inputs.
+// Calls the function for a run of pixels. Returns false if it doesn't support the form in which the row has its inputs.
 using SWRowFunction = bool (*)(const SWRow&);
 
 struct SWFunction {

@@ -79,8 +79,6 @@ BWDictionary* CLModernContext::switch_dictionary() const {
 }
 void CLModernContext::invalidate_switch_dictionary() { switchDictionary_ = nullptr; }
 
-// Formats and limits.
-
 bool CLModernContext::format_is_directly_supported_for_input(PixelFormat f) const {
   if (!format_is_ycc_biplanar(f))
     return wrapcl::Image::canShow(device_, cl_image_format_for_format(f), CL_MEM_READ_ONLY);
@@ -102,8 +100,6 @@ uint64_t CLModernContext::max_texture_size() const {
 uint64_t CLModernContext::max_device_memory() const {
   return std::min<uint64_t>(device_.allocationBytes, work::usableMemory());
 }
-
-// Programs.
 
 Ref<MainProgram> CLModernContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
   return CLMainProgram::create(*this, device_, request, arguments);
@@ -144,8 +140,6 @@ size_t CLModernContext::kernel_argument_size(KernelArgumentType t) const {
   }
 }
 
-// Inputs.
-
 bool CLModernContext::bind_intermediate(const Texture& texture, SamplerSlot slot) {
   if (!texture || !kernel_ || !supports_edge_mode(slot.edge)) return false;
   const auto index = static_cast<cl_uint>(slot.argument);
@@ -176,8 +170,6 @@ bool CLModernContext::bind_texture(const ClientTexture& texture, SamplerSlot slo
 Context::TextureAccess CLModernContext::texture_access(const ClientTexture& t) const {
   return t.is_gl() ? TextureAccess::Direct : TextureAccess::None;
 }
-
-// Destinations.
 
 bool CLModernContext::set_destination(const wrapcl::Pixels& pixels, PixelFormat format, const char* kind) {
   if (!queue_ || !canUseDriver()) return false;

@@ -16,13 +16,13 @@ class CLModernKernel;
 class Completion;
 class TextureSampler;
 
-bool can_use_clsw();  // whether there can be such contexts; the log tells once why not
+bool can_use_clsw();  // whether OpenCL contexts can be created; the log tells once why not
 
 class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
  public:
   static constexpr Type kType = Type::CLContext;
 
-  // Only where can_use_clsw() says so.
+  // Only create a context if can_use_clsw() returns true.
   explicit CLModernContext(const ContextOptions&);
   CLModernContext(const CLModernContext&);
 
@@ -59,7 +59,7 @@ class CLModernContext final : public Context, InstanceCounted<Type::CLContext> {
   size_t kernel_argument_size(KernelArgumentType) const override;
   Affine sampler_transform_for_extent(const LXRect& r) const override { return {1, 0, 0, 1, -r.x, -r.y}; }
 
-  // Each sets two parameters of the kernel that is being bound: the pixels, and how they are read.
+  // Each of these functions sets two parameters of the kernel that is being bound: the pixels, and how they are read.
   bool bind_lximage(LXImage*, const TextureDescriptor&, SamplerSlot) override;
   bool bind_surface(Plexa*, int32_t plane, const TextureDescriptor&, bool keep, SamplerSlot) override;
   bool bind_texture(const ClientTexture&, SamplerSlot) override;  // an OpenGL texture

@@ -75,7 +75,7 @@ void CLModernKernel::generate_code(const wrapcl::Device& device, std::span<const
   constexpr std::array<float, 16> kNothing{};
   cl_uint parameter = 0;
   while (parameter < outputs()) set_argument(parameter++, output.handle());
-  set_argument(parameter++, kNothing.data(), sizeof(cl_float4));  // the rectangle that it may write
+  set_argument(parameter++, kNothing.data(), sizeof(cl_float4));  // the rectangle that the kernel may write
   for (const size_t bytes : argumentBytes) {
     if (!bytes) set_argument(parameter++, nullptr, sizeof(cl_mem));
     set_argument(parameter++, kNothing.data(), bytes ? bytes : sizeof(quill::OpenCLPixels));

@@ -76,7 +76,8 @@ std::optional<std::array<float, 16>> value_of(KernelArgumentType type, const Obj
   return whole;
 }
 
-// These sources are assembled on this thread, perhaps in a surface that a queued kernel has yet to read.
+// Whether the program reads sources that may come in tiles. These are assembled on this thread, perhaps in a surface
+// that a queued kernel has yet to read.
 bool reads_tiles(const ProgramNode& node) {
   return std::ranges::any_of(node.inputs(), [](const ProgramNode::Input& in) {
     return in.node->type() == Type::ProviderNode || in.node->type() == Type::LXNode;

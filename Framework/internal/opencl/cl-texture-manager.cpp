@@ -96,8 +96,6 @@ bool CLModernTextureManager::count(const CLImage& image, const char* what) {
   return true;
 }
 
-// Intermediates.
-
 PixelFormat CLModernTextureManager::stored_format(const IntermediateDescriptor& d) const {
   return d.readByProcessor || d.writtenByProcessor ? d.format : cl_intermediate_format(device_, d.format);
 }
@@ -118,8 +116,6 @@ Intermediate CLModernTextureManager::over(const Ref<Plexa>& surface, const Inter
 Intermediate CLModernTextureManager::plain(const IntermediateDescriptor& d, ISize size) {
   return intermediate({.width = size.width, .height = size.height, .format = cl_image_format_for_format(d.format)});
 }
-
-// Sources.
 
 CLModernTextureManager::Source CLModernTextureManager::texture_for_Plexa(const Ref<Plexa>& surface, size_t plane,
                                                                          PixelFormat format) {

@@ -10,7 +10,8 @@
 namespace VL {
 namespace {
 
-// OpenGL returns luminance and intensity as red alone, but shaders read them in several channels. Here is which.
+// For each channel of a texel, the one that OpenGL returns it in. Luminance and intensity are returned as red alone,
+// but shaders read them in several channels.
 using Channels = std::array<GLint, 4>;
 constexpr Channels kAsStored{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}, kLuminance{GL_RED, GL_RED, GL_RED, GL_ALPHA},
     kIntensity{GL_RED, GL_RED, GL_RED, GL_RED};
@@ -51,7 +52,7 @@ class Reading {
     return channels;
   }
 
-  bool isBound = false;  // false for a texture of the other target
+  bool isBound = false;  // false if the texture has another target
 
  private:
   static constexpr GLenum kPacking[] = {GL_PACK_ALIGNMENT, GL_PACK_ROW_LENGTH, GL_PACK_SKIP_ROWS, GL_PACK_SKIP_PIXELS,

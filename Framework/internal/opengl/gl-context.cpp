@@ -72,8 +72,6 @@ void GLContext::insert_event_marker(std::string_view text) const {
   gl.hadError();
 }
 
-// Formats.
-
 bool GLContext::format_is_directly_supported_for_input(PixelFormat f) const { return gl_reads(f); }
 bool GLContext::format_is_directly_supported_for_output(PixelFormat f, DestinationType type) const {
   return gl_writes(f, type);
@@ -87,8 +85,6 @@ bool GLContext::supports_sRGB_texture_for_format(PixelFormat f, uint8_t usage) c
 }
 
 uint32_t GLContext::supported_compute_features() const { return kComputeWriteYCC | kFragmentWriteYCC; }
-
-// Programs.
 
 Ref<MainProgram> GLContext::createMainProgram(const ProgramRequest& request, ObjectArray& arguments) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), index(), request.program.index(),
@@ -107,8 +103,6 @@ void GLContext::clear_caches() {
   textures_->clear();
   device_->purge(0);
 }
-
-// Inputs.
 
 bool GLContext::bind(GLInput input, int32_t unit) {
   const auto index = static_cast<size_t>(unit);
@@ -163,8 +157,6 @@ void GLContext::finish_callers_work() {
   if (const Ref<LXLContext> callers = LXLGetCurrentContext())
     if (const MacroContext gl(*callers); gl) gl->Finish();
 }
-
-// Destinations.
 
 bool GLContext::set_memory_destination(decltype(Destination::where) where, LXSize size, const TextureDescriptor& d) {
   if (!gl_format_info_for_format(d)) return false;

@@ -86,7 +86,7 @@ class GLContext final : public Context, InstanceCounted<Type::GLContext> {
   // Sets where the next image appears in the application's framebuffer, in the application's coordinates. Returns the
   // size in pixels that the image should have.
   LXSize set_user_rectangle(const LXRect&, const LXSize& source);
-  bool is_user_destination_srgb() const;  // also while it isn't set
+  bool is_user_destination_srgb() const;  // can be called at any time
   void unset_destination() override;
   DestinationDescriptor destination_descriptor() const override { return destination_.descriptor; }
 

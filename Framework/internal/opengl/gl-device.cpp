@@ -24,7 +24,7 @@ class BoundTexture {
     gl_->GetTexLevelParameteriv(target_, 0, name, &value);
     return value;
   }
-  // With the swizzle that shaders see.
+  // The format of the texture's texels, with the swizzle that shaders see.
   GLFormatInfo format() const {
     GLFormatInfo format{static_cast<GLenum>(parameter(GL_TEXTURE_INTERNAL_FORMAT)), GL_RGBA,
                         static_cast<GLenum>(parameter(GL_TEXTURE_RED_SIZE) > 8 ? GL_FLOAT : GL_UNSIGNED_BYTE)};
@@ -96,8 +96,6 @@ GLDevice::~GLDevice() {
   gl->DeleteSamplers(sizeof samplers_ / sizeof(GLuint), &samplers_[0][0][0]);
   gl->DeleteFramebuffers(1, &framebuffer_);
 }
-
-// Textures.
 
 GLTextureRef GLDevice::new_texture(const GLFormatInfo& format, ISize size) {
   if (!format || !size.width || !size.height || std::max(size.width, size.height) > INT32_MAX) return nullptr;
@@ -188,7 +186,7 @@ bool GLDevice::read_pixels(const GLTexture& from, const IRect& r, MemoryRows row
   return !gl.hadError();
 }
 
-// Released objects. If there is no memory to queue one, it stays until its context ends.
+// If there is no memory to queue a released object, it stays until its context ends.
 
 void GLDevice::release_texture(const GLTexture& texture) {
   const std::lock_guard guard(lock_);
@@ -217,8 +215,6 @@ void GLDevice::purge(uint64_t keep) {
   for (const GLTexture& texture : textures) gl->DeleteTextures(1, &texture.name);
   for (const GLuint program : programs) gl->DeleteProgram(program);
 }
-
-// The framebuffer.
 
 GLAttachment::GLAttachment(const MacroContext& gl, std::span<const Texture> textures)
     : gl_(gl), count_(static_cast<GLenum>(textures.size())) {

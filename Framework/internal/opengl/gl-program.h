@@ -15,7 +15,7 @@ class GLProgram {
   GLProgram& operator=(const GLProgram&) = delete;
 
   GLuint name() const { return name_; }                            // 0 if the driver refuses it
-  const std::string& error() const { return error_; }              // the driver's message in that case
+  const std::string& error() const { return error_; }              // the driver's message if it refuses the program
   GLint location(const MacroContext&, const char* uniform) const;  // -1 for one that isn't used
 
   // Uniforms of the vertex shader: the rectangle, and the transforms of its corners to clip space and to `p0`.
@@ -38,7 +38,7 @@ class GLMainProgram final : public MainProgram, InstanceCounted<Type::GLMainProg
 
   struct Linked : GLProgram {
     using GLProgram::GLProgram;
-    std::vector<GLint> arguments;  // their locations
+    std::vector<GLint> arguments;  // the locations of the program's arguments
     GLint outputSize = -1;         // for kernels that write their pixels themselves
   };
   // The program for a client's context, or for the device's if `client` is null. Null if that context can't be used.

@@ -74,8 +74,6 @@ void GLTextureManager::keep(const Ref<Plexa>& place, GLTextureRef pixels) {
     std::swap(entry.mapped(), last);
 }
 
-// Intermediates.
-
 Intermediate GLTextureManager::over(const Ref<Plexa>&, const IntermediateDescriptor& d, ISize size) {
   return without_pixels(d, size);
 }
@@ -115,8 +113,6 @@ GLTextureRef GLTextureManager::texture_to_draw(GLIntermediate& i) {
   if (!PlexaGetBaseAddress(surface)) keep(surface, i.pixels);
   return i.pixels;
 }
-
-// Sources.
 
 GLTextureRef GLTextureManager::upload(const Ref<Plexa>& surface, size_t plane, const GLFormatInfo& format, ISize size,
                                       SampleMode mode) {
@@ -161,7 +157,8 @@ GLTextureRef GLTextureManager::attach_Plexa(const Ref<Plexa>& surface, const Tex
   if (!texture) {
     vl_logger_render().log(BWLog::Error, "VLMBGLContextTexImagePlexa failed for %s!\n", name_for_format(d.format));
   } else if (stays) {
-    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });  // it may have older pixels
+    // The texture kept so far may have older pixels.
+    std::erase_if(inputCache_, [&](const auto& known) { return known.first == source; });
     inputCache_.emplace_front(source, RetainSurfaceFromCache(sourcesInUse_.back().surface()));
   }
   return texture;

@@ -12,7 +12,7 @@ class LXImage;
 
 namespace VL {
 
-// Its `texture` is its own address.
+// An intermediate of the OpenGL backend. Its `texture` member holds its own address.
 struct GLIntermediate final : intermediate_t {
   GLFormatInfo format;
   ISize size;

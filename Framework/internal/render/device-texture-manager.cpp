@@ -75,7 +75,7 @@ Intermediate DeviceTextureManager::in_plain_texture(const Request& request) {
   if (!made) return nullptr;
   made->stored = stored;
   made->roi = request.region;
-  made->needsRendering = true;  // false if tiles shared what the idle texture held
+  made->needsRendering = true;  // a reused intermediate may still say false
   return made;
 }
 

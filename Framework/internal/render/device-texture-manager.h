@@ -24,14 +24,14 @@ class DeviceTextureManager : public TextureManager {
   uint64_t wiredBytes() const final;
   void purge_intermediates(uint64_t keep) final;
 
-  // Sources, the most recently used first.
+  // Identifies a source's texture in a list of the most recently used ones.
   struct SourceKey {
     const void* source;
-    uint64_t form = 0;  // where one source has several textures: a plane, a format
+    uint64_t form = 0;  // tells several textures of one source apart, such as those of its planes
     bool operator==(const SourceKey&) const = default;
   };
   using Source = std::shared_ptr<source_info_t>;
-  Source lookup_texture(const SourceKey&);  // null when it has none
+  Source lookup_texture(const SourceKey&);  // null if the source has no texture
   void append_to_lru(const SourceKey&, Source);
   void remove_lru(const SourceKey&);
   void remove_all();
@@ -39,7 +39,7 @@ class DeviceTextureManager : public TextureManager {
  protected:
   explicit DeviceTextureManager(const Context& c) : owner_(c) {}
 
-  // Each gives an intermediate with a texture of exactly that size, or null. The surface may be larger.
+  // over() and plain() return an intermediate with a texture of exactly that size, or null. The surface may be larger.
   virtual Intermediate over(const Ref<Plexa>&, const IntermediateDescriptor&, ISize) = 0;
   virtual Intermediate plain(const IntermediateDescriptor&, ISize) = 0;
   // Returns another format if the device can't store the requested one.
@@ -60,7 +60,7 @@ class DeviceTextureManager : public TextureManager {
   void count_lookup(bool found, size_t among);
 
   const Context& owner_;
-  std::list<Intermediate> idle_;  // plain ones that nobody reads any more, the most recent first
+  std::list<Intermediate> idle_;  // plain textures that nobody reads any more, the most recent first
   std::list<std::pair<SourceKey, Source>> sources_;
   size_t hits_ = 0, misses_ = 0;
 };

@@ -7,7 +7,7 @@
 namespace VL {
 
 struct DirectOutput {
-  ProgramNode* program = nullptr;  // of the processor; null if the root does more than copy
+  ProgramNode* program = nullptr;  // the processor's program node; null if the root does more than copy
   ProcessorWriting writing;
 };
 // Call this once the root has its region. The result may change until all regions are recorded.

@@ -40,7 +40,7 @@ VLPWOutputFormat format_for_graphviz() {
   return format == "png" ? VLPWOutputFormat::PNG : format == "dot" ? VLPWOutputFormat::DOT : VLPWOutputFormat::PDF;
 }
 
-// The figures are those of the whole render.
+// The text on top of a tile's program graph. The figures are those of the whole render.
 std::string summary_of(const RenderTask& task, const RenderTask::Totals& t, const TileTask& tile) {
   const Context& context = *task.context;
   std::string text = bwFormat("program graph\n%s %p %ldx%ld\n(%s tile %lu)\n", task.label, task.destinationPointer,

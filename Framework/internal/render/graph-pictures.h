@@ -16,7 +16,7 @@ class RenderTask;
 // "Quarn context 3:name frame 7"
 std::string describe_frame(const Context&, uint64_t frame);
 // Lines for the box on top of a graph.
-std::string describe_destination(const std::string& label);  // none for no label
+std::string describe_destination(const std::string& label);  // empty without a label
 std::string describe_device(const Context&);
 std::string describe_working_format(const Context&);
 std::string describe_output(PixelFormat, const LXRect&);  // without a line end
@@ -32,7 +32,7 @@ inline constexpr double kGlimpseSide = 512;  // the longest side of a preview, i
 // Nil when nothing can be drawn.
 Ref<BWData> glimpseDataForGraph(const GraphObject* root, const std::string& label, Ref<LXImage> result);
 Ref<LXImage> glimpseImageForGraph(const GraphObject* root, const std::string& label);
-Ref<BWData> glimpseDataForRenderTask(const RenderTask&);  // its render graph
+Ref<BWData> glimpseDataForRenderTask(const RenderTask&);  // draws the task's render graph
 Ref<BWData> glimpseDataForRenderInfo(const RenderTask&);  // a page for each tile
 
 }  // namespace VL

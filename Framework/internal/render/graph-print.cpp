@@ -160,7 +160,9 @@ void print_program_graph(const Context& context, const ProgramNode* root, const 
 void print_timed_program_graph(const RenderTask& task, const TileTask& tile, const OutputRequest& request) {
   Context& context = *task.context;
   if (!is_timed(context) || !print_tree_asks_for(context)) return;
-  context.waitForCompletion();  // not for the tile: an application's command buffer runs when the render has returned
+  // Waits for the context's work, not for the tile: that may be in an application's command buffer, which only runs
+  // after the render has returned.
+  context.waitForCompletion();
   Occasion occasion{context, request, kProgramGraph, tile.rect};
   occasion.timings =
       bwFormat(" frameTime=%dms peakNonVolatile=%ldMB executionTime=%dms compileTime=%.1fms compileWait=%.1fms",

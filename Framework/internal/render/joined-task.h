@@ -13,7 +13,7 @@ class JoinedTask {
   JoinedTask(Context& context, RenderPart render) : context_(context), render_(std::move(render)) {}
 
   bool add(std::span<const Part>);   // renders more parts; false after an error, which ends the task
-  Ref<RenderTask> finished() const;  // has the tiles of all parts, or is the one that failed
+  Ref<RenderTask> finished() const;  // a task with the tiles of all parts, or the task of the part that failed
 
  private:
   void prepare_programs(const RenderTask& first, std::span<const Part> others) const;

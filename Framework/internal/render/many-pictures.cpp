@@ -15,9 +15,10 @@ namespace {
 
 // The largest image to store. For larger ones that soon takes longer than compiling.
 constexpr double kMostPixels = 256 * 256;
-constexpr uint32_t kMostSources = 3;  // of one image, such as its mask and a table of colours
+constexpr uint32_t kMostSources = 3;  // sources of one image, such as its mask and a table of colours
 // Each image with edits of its own changes the program of every group in which it lies, and the more images a program
-// has, the longer it takes to compile. Nothing is stored if the product of these two numbers is less than this.
+// has, the longer it takes to compile. Nothing is stored if the number of images with edits of their own, multiplied by
+// the number of all images, is less than this.
 constexpr uint32_t kWorthwhile = 12;
 
 bool is_made_by_program(const Node& node) {
@@ -25,8 +26,8 @@ bool is_made_by_program(const Node& node) {
 }
 
 struct Below {
-  uint32_t sources = 0;  // each counts as often as it is read
-  uint64_t code = 0;     // the digest of the code that a program would have for it
+  uint32_t sources = 0;  // each source counts as often as it is read
+  uint64_t code = 0;     // the digest of the code that a program would have for the node
 };
 
 using AllBelow = std::unordered_map<const Node*, Below>;
@@ -70,7 +71,7 @@ void edit_pictures_apart(Node* root) {
     int32_t index;
   };
   std::vector<Place> places;
-  std::unordered_map<uint64_t, uint32_t> codes;  // and how many images have each
+  std::unordered_map<uint64_t, uint32_t> codes;  // the number of images with each code
   uint32_t pictures = 0, alike = 0;
   uint64_t lowest = 0;  // the code of the bottom image
   std::unordered_set<const Node*> seen;

@@ -10,7 +10,7 @@ namespace VL {
 
 static bool keeps_too_much(const Context& context, const ProcessorNode& node) {
   if (!node.processor().joinsParts) return false;
-  constexpr uint64_t kUsualBytes = 8, kPart = 4;  // of a pixel; of the device's memory
+  constexpr uint64_t kUsualBytes = 8, kPart = 4;  // bytes of a pixel; 1/kPart of the device's memory may be used
   return context.memoryLimitMB ||
          area(node.roi_of_child(node.extent(), 0)) * kUsualBytes > context.max_device_memory() / kPart;
 }

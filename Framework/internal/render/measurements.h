@@ -17,7 +17,7 @@ class Measurements {
   // Renders the measurements below the root that would keep too much, and replaces them in the graph by their results.
   void make(const Ref<Context>&, Node* root, const OutputRequest&);
 
-  // One for each measurement; the last one may have failed.
+  // One task for each measurement; the last one may have failed.
   const std::vector<Ref<RenderTask>>& tasks() const { return tasks_; }
   bool failed() const { return !tasks_.empty() && !tasks_.back()->error().empty(); }
 

@@ -53,7 +53,8 @@ MemoryLoad::MemoryLoad(const Context& c, ProgramNode& root)
       context_(c),
       direct_(direct_output(c, root).program) {}
 
-// Whether memory that exists anyway counts as well. It does if the application has set a limit.
+// Whether memory that exists anyway counts as well. It does on backends without
+// `streamsWholePasses`, and if the application has set a limit.
 bool MemoryLoad::counts_existing_memory() const {
   return !context_.traits().streamsWholePasses || context_.memoryLimitMB || VL_RENDER_MB_LIMIT();
 }

@@ -19,10 +19,10 @@ class MemoryLoad {
 
   // Whether a piece reads all of an input, which costs less than a part of it.
   bool reads_whole(const Node& input, bool fullExtents) const;
-  // The bytes that a program reads to compute a piece; and those together with the region to which the piece belongs.
+  // The bytes that a program reads to compute a piece. of_program() adds the region to which the piece belongs.
   uint64_t read_by(ProgramNode&, const LXRect& piece, bool fullExtents) const;
   uint64_t of_program(ProgramNode&, const LXRect& piece, const LXRect& region, bool fullExtents) const;
-  // The largest of these for the tiles of a region.
+  // The largest result of of_program() for the tiles of a region.
   uint64_t of_region(ProgramNode&, int32_t region, bool fullExtents) const;
   // The bytes that stay in use while a region's tiles are computed one after the other.
   uint64_t of_path(const ProgramNode&, int32_t region) const;
@@ -30,7 +30,7 @@ class MemoryLoad {
   uint64_t peak(ProgramNode& root) const;
 
   const uint64_t standard;  // bytes of a working-format pixel
-  const uint64_t maxSize;   // of a texture's side
+  const uint64_t maxSize;   // the largest side of a texture
 
  private:
   bool counts_existing_memory() const;

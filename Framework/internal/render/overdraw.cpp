@@ -12,7 +12,8 @@ uint64_t unionArea(const LXRectArray& rects) {
   uint64_t area = 0;
   for (auto left = edges.begin(), right = edges.empty() ? left : std::next(left); right != edges.end();
        left = right++) {
-    std::vector<std::pair<double, int>> events;  // -1 opens, so that it comes first where another ends
+    // -1 where a rectangle begins, 1 where it ends; at the same y, beginnings sort first.
+    std::vector<std::pair<double, int>> events;
     for (auto& r : rects)
       if (r.x <= *left && *left < r.x + r.width) events.insert(events.end(), {{r.y, -1}, {r.y + r.height, 1}});
     std::sort(events.begin(), events.end());

@@ -14,10 +14,10 @@ namespace {
 
 double pixels_in(const LXRect& r) { return LXRectIsEmpty(r) || LXRectIsInfinite(r) ? 0 : r.width * r.height; }
 
-// The work for the composites below a rectangle.
+// How much compositing a rectangle needs.
 struct Laid {
-  double pictures = 0;    // the pixels of each composite, multiplied by the number of layers that may show in it
-  double composites = 0;  // the pixels of each composite
+  double pictures = 0;    // the pixels of all composites, each multiplied by the number of layers that may show there
+  double composites = 0;  // the pixels of all composites
   double over() const { return pictures - composites; }
 };
 Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const Shortcuts::Readers& readers) {
@@ -39,10 +39,11 @@ Laid pixels_laid(const Image& root, Part& part, const Shortcuts& larger, const S
   return laid;
 }
 
-constexpr double kCostOfPart = 4e6;  // the cost of another render graph, in such pixels
+constexpr double kCostOfPart = 4e6;  // the cost of another render graph, as a number of composited pixels
 
 void cut(const Image& image, Part part, const Laid& laid, const Shortcuts::Readers& readers, std::vector<Part>& parts) {
-  constexpr double kStep = 64;  // so that rows begin where those of any surface may
+  // Parts begin at multiples of this within the rectangle, so that their rows may lie in the memory of any surface.
+  constexpr double kStep = 64;
   // Half of a sheet shows half of its images. The large layers of a document show in most parts, which would need
   // programs of their own and save hardly anything.
   constexpr double kLeastSaved = 0.25;
@@ -64,7 +65,7 @@ void cut(const Image& image, Part part, const Laid& laid, const Shortcuts::Reade
 }  // namespace
 
 std::vector<Part> parts_by_content(const Image& image, const LXRect& rect) {
-  constexpr uint32_t kFewest = 8;  // the depth of the recipe, which any sheet of some images has
+  constexpr uint32_t kFewest = 8;  // the least depth of a recipe to be cut; any sheet of some images is deeper
   // Parts that show other numbers of images need programs of their own, which only pays for large sheets.
   constexpr double kLarge = 1 << 20, kMuchWork = 1e8;
   const double pixels = pixels_in(rect);

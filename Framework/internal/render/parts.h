@@ -18,7 +18,7 @@ LXSize largest_read(const Image&, const LXRect&);
 
 // How many pixels kernels and processors compute to render a rectangle.
 struct PixelsMade {
-  double most = 0;  // of one image
+  double most = 0;  // pixels of the image that has the most
   double all = 0;
   double reads = 0;  // pixels read by filters along rows or columns, such as blurs
 };

@@ -59,7 +59,7 @@ class LiveRegions {
   const Context& context_;
   const uint64_t standard_;
   uint64_t bytes_ = 0;
-  std::map<roiKey, size_t> live_;  // with the number of readers that are still to come
+  std::map<roiKey, size_t> live_;  // regions in memory, with the number of readers still to come
 };
 
 }  // namespace

@@ -114,7 +114,7 @@ void digest_nodes(const Context& context, Node* root) {
   });
 }
 
-// The nodes of the image graph, children before parents.
+// Creates the render nodes of a recipe, children before parents.
 void build_nodes(Context& context, const Image* image, const OutputRequest& request, WholeRecipe& recipe,
                  OptimizedGraph& graph) {
   ImageToNodeMap& nodes = graph.nodes;

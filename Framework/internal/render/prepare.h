@@ -33,11 +33,11 @@ struct OutputRequest {
   bool mayBeDeclined = false;
   PixelMemory memory;                    // the destination's, if it is known
   WholeRecipe* recipe = nullptr;         // shared by all requests that render a part of the image
-  const Shortcuts* shortcuts = nullptr;  // of this part
+  const Shortcuts* shortcuts = nullptr;  // the shortcuts of this part
 };
 
 struct GraphWithDepth {
-  Ref<Node> node;  // null if the image gave none
+  Ref<Node> node;  // null if no render graph could be made
   uint32_t depth = 0;
 };
 

@@ -28,8 +28,8 @@ static uint64_t asked_by_one_reader(const SerialRectArray& regions) {
 // filters on 24 megapixels take 9 s instead of 2.
 void RegionRecorder::join_repeated(ProgramNode& program) {
   constexpr double kWorthKeeping = 1.25, kWorthSharing = 1.5;
-  constexpr uint64_t kAliveAtOnce = 2;  // while one such image is computed from another
-  constexpr uint64_t kPartToKeep = 8;   // of the device's memory
+  constexpr uint64_t kAliveAtOnce = 2;  // two such images are in memory while one is computed from the other
+  constexpr uint64_t kPartToKeep = 8;   // they may take 1/8 of the device's memory
   if (context_.memoryLimitMB || context_.intermediateMemoryTargetMB || VL_RENDER_MB_LIMIT()) return;
   const LXRect all = program.roi();
   if (program.rois_count() < 2 || exceeds(all, load_.maxSize)) return;
@@ -52,7 +52,7 @@ void RegionRecorder::join_repeated(ProgramNode& program) {
 // A small image that is computed from a large one, such as a map of a page's brightness, is read piece by piece. Each
 // piece may need the whole large image, so the small one is computed once for all pieces.
 void RegionRecorder::join_small(ProgramNode& program) {
-  constexpr uint64_t kSmallPart = 32;  // of the budget
+  constexpr uint64_t kSmallPart = 32;  // a small image takes at most 1/32 of the budget
   SerialRectArray& asked = program.rois();
   const LXRect all = asked.unionRect();
   if (std::max(all.width, all.height) > static_cast<double>(load_.maxSize)) return;

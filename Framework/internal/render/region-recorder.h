@@ -43,7 +43,7 @@ class RegionRecorder {
   // In region-pieces.cpp: into how many pieces a region is cut. `above`: the bytes that its readers up to the root keep
   // meanwhile.
   struct Pieces {
-    uint64_t load;     // of the largest
+    uint64_t load;     // bytes that the largest piece needs
     bool fullExtents;  // inputs that are kept between renders are read whole
   };
   Pieces split(ProgramNode&, int32_t region, uint64_t above);

@@ -103,7 +103,7 @@ Ref<RenderTask> RenderToSurface::render(const Ref<Image>& image, const LXRect& s
     return image_render_to_surface(context, image, rect, surface_, this);
   }
   bool direct = context->format_is_directly_supported_for_output(f, DestinationType::Surface);
-  if (!direct && !context->is_cpu())  // that one can't write planes
+  if (!direct && !context->is_cpu())  // the software renderer can't write planes
     direct = !format_is_packed(f) && starts_even(rect) &&
              context->format_is_supported_for_output(f, DestinationType::Surface);
   // The context must know the codes of the planes, such as 10 bits within 16.

@@ -26,7 +26,7 @@ class RenderDestination : public Object {
   PixelFormat format = kVLFormatNil;
   bool isAwaited = false;  // the caller waits for the pixels
 
-  virtual const void* pointer() const { return nullptr; }  // names it in debugging output
+  virtual const void* pointer() const { return nullptr; }  // names the destination in debugging output
   virtual uint64_t width() const { return 0; }
   virtual uint64_t height() const { return 0; }
   // Never returns null: if the image can't be rendered, the task has an error. `shown` is smaller than the image only

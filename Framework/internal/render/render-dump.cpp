@@ -32,7 +32,7 @@ void dump_output(const Context& context, RenderTask& task, const std::function<R
 }
 
 std::string name_for_dumps(const ProgramNode& node) {
-  constexpr size_t kLongest = 160;  // it holds the names of all kernels
+  constexpr size_t kLongest = 160;  // cuts the program's name, which contains the names of all its kernels
   if (!VL_PRINT_TREE_dump_bqrn_intermediates()) return {};
   const MainProgram* program = node.mainProgram().program;
   return program && !program->name().empty() ? program->name().substr(0, kLongest) : "intermediate";

@@ -32,7 +32,7 @@ class RenderTask final : public Object {
   const uint64_t frameNumber = 0;
   const LXRect rect = LXRectNull;
   const PixelFormat format = kVLFormatNil;
-  // Of the destination.
+  // Properties of the destination.
   const std::string destinationLabel;
   const void* const destinationPointer = nullptr;
   const uint64_t destWidth = 0, destHeight = 0;
@@ -50,12 +50,12 @@ class RenderTask final : public Object {
 
   void raise(std::string error) { error_ = std::move(error); }
   const std::string& error() const { return error_; }
-  // Both do nothing once there is an error.
+  // addTileTask() and add() do nothing once there is an error.
   void addTileTask(Ref<TileTask>);
-  void add(const RenderTask& other);  // its tiles, and what it has prepared
+  void add(const RenderTask& other);  // adds the other task's tiles, and the programs that it has prepared
   const std::vector<Ref<TileTask>>& tiles() const { return tiles_; }
 
-  // Both return at once when nothing was issued.
+  // The functions that wait return at once if nothing was issued.
   void waitUntilScheduled() const;
   Ref<BWError> waitUntilCompleted();  // the first error of the device
   double completionTime() const;      // seconds from the start to the end of the last tile

@@ -10,9 +10,9 @@ class SharedResults {
  public:
   // Announces a tile that will read the regions recorded below the root.
   void expect(ProgramNode& root);
-  // Returns the result to one of these tiles; null for the first, and if the result was given up.
+  // Returns the result to one of the announced tiles; null for the first, and if the result was given up.
   Intermediate take(const ProgramNode&, const LXRect& region);
-  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // whether another tile will read it
+  bool is_awaited(const ProgramNode&, const LXRect& region) const;  // whether another tile will read the result
   void keep(const ProgramNode&, Intermediate);
   bool holds(const Intermediate&) const;
   void give_up();  // frees the memory; results that are needed again are computed again

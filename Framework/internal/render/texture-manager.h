@@ -16,9 +16,9 @@ class intermediate_t {
  public:
   virtual ~intermediate_t() = default;  // backends free their texture
 
-  SurfaceUse surface;  // none behind a plain texture
+  SurfaceUse surface;  // empty for a plain texture
   Texture texture;
-  DestinationDescriptor stored;  // how it is stored, as requested
+  DestinationDescriptor stored;  // how the result is stored, as requested
   LXRect roi = LXRectNull;
   bool needsRendering = true;  // false when an earlier render left the pixels
 };

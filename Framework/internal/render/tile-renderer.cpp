@@ -25,7 +25,7 @@ struct PassInput {
 struct Region {
   ProgramNode& program;
   const roiKey key;
-  const bool isRoot;  // which goes to the destination
+  const bool isRoot;  // whether the result goes to the destination
   const TextureManager::Request request;
   Intermediate result;  // none for the root, nor for others before a pass needs it
   const bool isThere;   // the pixels are those of an earlier render
@@ -137,7 +137,8 @@ void TileRenderer::make_room(uint64_t bytes) {
   context_.waitForCompletion();
   textures_.purge_intermediates(0);
   const auto exceeds = [&] { return GetSurfaceCacheNonVolatileSizeForContext(context_.index()) + bytes > limit; };
-  if (context_.memoryLimitMB && exceeds()) shared_.give_up();  // computing them again only pays to keep a limit
+  // Computing shared results again only pays if the application has set a memory limit.
+  if (context_.memoryLimitMB && exceeds()) shared_.give_up();
   while (exceeds() && textures_.releaseDeepIntermediate()) {
   }
 }

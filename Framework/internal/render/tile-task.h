@@ -51,15 +51,15 @@ class TileTask final : public Object {
   void incrementCyclesForNode(const Node&, uint64_t);
   void incrementFillTimeForNode(const Node&, double seconds);
   void incrementFillPixelsForNode(const Node&, uint64_t);
-  void addROIForNode(const ProgramNode&, const LXRect&);  // a region that it has rendered
+  void addROIForNode(const ProgramNode&, const LXRect&);  // adds a region that the program has rendered
 
   double executionTime() const;
   double compileTime() const;
   double compileWaitTime() const;
-  uint64_t executionCycles() const;  // 0 when a node has not told its own
+  uint64_t executionCycles() const;  // 0 if a node hasn't reported its cycles
   uint64_t passes() const;           // regions rendered
   uint64_t pixelsProcessed() const;
-  uint64_t pixelsOverdrawn() const;  // computed more than once
+  uint64_t pixelsOverdrawn() const;  // pixels that were computed more than once
   Node::StatsMap stats() const;
 
  private:
@@ -70,7 +70,7 @@ class TileTask final : public Object {
   template <class T>
   T totalOfAll(T Stats::* field) const;
 
-  const Queue queue_;  // on which the rest is read and written
+  const Queue queue_;  // the members below are only used on this queue
   Node::StatsMap stats_;
   std::map<const ProgramNode*, LXRectArray> regions_;
   Ref<BWError> commandBufferError_;

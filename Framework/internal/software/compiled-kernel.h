@@ -21,7 +21,7 @@ class CompiledKernel {
  private:
   struct Input {
     KernelArgumentType type;
-    uint32_t offset;  // in the block, see `size_`
+    uint32_t offset;  // in bytes, within the block whose length is `size_`
   };
   CompiledKernel() = default;
   static bool row(const SWRow&);

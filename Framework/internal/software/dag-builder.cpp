@@ -47,7 +47,7 @@ class DAGHelper {
   Context& context_;
   ProgramReader reader_;
   ObjectArray& arguments_;
-  std::map<uint64_t, Input> colors_;  // of nodes that are computed already
+  std::map<uint64_t, Input> colors_;  // the colours of nodes that are computed already
   bool good_ = true;
 };
 

@@ -107,7 +107,7 @@ class SoftwareDAGDescriptor::Band {
   std::vector<SamplerObj> samplers_;
   std::unique_ptr<Place[]> places_;
   std::vector<SWRow::Input> inputs_;
-  std::vector<SWRow> rows_;  // of each node
+  std::vector<SWRow> rows_;  // one for each node
 };
 
 void SoftwareDAGDescriptor::Band::prepareRows(const SoftwareDAGDescriptor& dag) {

@@ -12,13 +12,13 @@ namespace VL {
 
 // The functions that programs use besides kernels, with the inputs of their nodes.
 namespace builtin {
-SWFunction init_destcoord();   // the vertex transform
-SWFunction read_pixel();       // texture, transform, coordinate
-SWFunction read_pixel_420();   // luma texture, transform, chroma texture, chroma scale, coordinate
-SWFunction srgb_to_linear();   // colour
-SWFunction linear_to_srgb();   // colour
-SWFunction write_pixel();      // texture 0, colour, position
-SWFunction sampler_builder();  // texture, its transform and extent
+SWFunction init_destcoord();   // input: the vertex transform
+SWFunction read_pixel();       // inputs: texture, transform, coordinate
+SWFunction read_pixel_420();   // inputs: luma texture, transform, chroma texture, chroma scale, coordinate
+SWFunction srgb_to_linear();   // input: a colour
+SWFunction linear_to_srgb();   // input: a colour
+SWFunction write_pixel();      // inputs: texture 0, colour, position
+SWFunction sampler_builder();  // inputs: a texture, its transform and extent
 }  // namespace builtin
 
 // Add the nodes, then call create_pipeline(). After that any number of threads may run it.
@@ -31,7 +31,7 @@ class SoftwareDAGDescriptor {
   uint64_t add_function(const SWFunction&, Inputs, Ref<const Object> owner = nullptr);
   uint64_t add_sampler_builder(uint64_t textureSlot, uint64_t transformSlot);
   void create_pipeline();
-  bool has_compiled_kernels() const;  // these sample images as the device does
+  bool has_compiled_kernels() const;  // compiled kernels sample images as the device does
 
   // Computes the pixels of the rectangle row by row. Without `byRows` it calls the functions for each pixel, with
   // the same result.

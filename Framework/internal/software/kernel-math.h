@@ -11,7 +11,6 @@
 
 namespace vlk {
 
-// Scalar functions.
 namespace scalar {
 
 inline constexpr float kInfinity = std::numeric_limits<float>::infinity();
@@ -38,7 +37,7 @@ VL_INLINE float fract(float x) {
 }
 VL_INLINE float sqrt(float x) { return __builtin_sqrtf(x); }
 VL_INLINE float sign(float x) { return x > 0.0f ? 1.0f : x < 0.0f ? -1.0f : 0.0f; }
-// Both ignore an operand that is NaN.
+// min() and max() ignore an operand that is NaN.
 VL_INLINE float min(float a, float b) { return b == b ? (a < b ? a : b) : a; }
 VL_INLINE float max(float a, float b) { return b == b ? (a > b ? a : b) : a; }
 
@@ -127,7 +126,8 @@ VL_INLINE float smoothstep(float a, float b, float x) {
 
 }  // namespace scalar
 
-// The same functions for each component. Scalars may be mixed with vectors where the language allows it.
+// Functions of vectors, which apply the scalar function to each component. Scalars may be mixed with vectors where the
+// language allows it.
 #define VLK_EACH_1(name, expression)                                        \
   VL_INLINE float name(float a) { return expression; }                      \
   VL_INLINE vec2 name(vec2 a) { return {name(a.x), name(a.y)}; }            \
@@ -195,7 +195,6 @@ VLK_WITH_SCALARS(vec3)
 VLK_WITH_SCALARS(vec4)
 #undef VLK_WITH_SCALARS
 
-// Geometry.
 VL_INLINE float dot(float a, float b) { return a * b; }
 using ::dot;
 template <class V>

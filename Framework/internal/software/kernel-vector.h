@@ -65,7 +65,7 @@ VL_INLINE vec4 swizzle(const V& v) {
   return {lane<I>(v), lane<J>(v), lane<K>(v), lane<L>(v)};
 }
 
-// v.xy = a
+// Assigns to components, as in v.xy = a.
 template <int I, int J, class V>
 VL_INLINE vec2 assign(V& v, vec2 a) {
   lane<I>(v) = a.x, lane<J>(v) = a.y;

@@ -24,7 +24,7 @@ struct Footprint {
   float fx, fy;
 };
 
-// The same for the points of a run.
+// The footprints of all points of a run.
 struct Footprints {
   int32_t x[kRowLength], y[kRowLength];
   float fx[kRowLength], fy[kRowLength];
@@ -33,7 +33,7 @@ struct Footprints {
 struct PixelReader {
   vec4 (*pixel)(const uint8_t* row, int64_t x);
   vec4 (*between)(const PixelRows&, const Footprint&);
-  void (*run)(const uint8_t* row, int64_t x, const RowPlanes&, int count);  // consecutive pixels
+  void (*run)(const uint8_t* row, int64_t x, const RowPlanes&, int count);  // decodes consecutive pixels of a row
   void (*scattered)(const PixelRows&, const Footprints&, const RowPlanes&, int count);
 };
 // Formats that can't be decoded are read as opaque black.

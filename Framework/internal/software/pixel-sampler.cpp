@@ -58,7 +58,7 @@ struct Run {
   float fx[kRowLength];
 };
 
-// False if the points don't form such a run.
+// Returns false if the points don't lie in one row, exactly one pixel apart.
 VL_INLINE bool placeRun(const Placement& place, const float* x, const float* y, Run& run, int count) {
   const Axis axis = place.x;
   const uint32_t y0 = std::bit_cast<uint32_t>(y[0]);

@@ -28,7 +28,7 @@ class PixelSampler {
   // Aborts the process if the point is outside. Does nothing for formats that can't be written.
   void write(IPoint, vec4) const;
 
-  // The same for a run of up to kRowLength points.
+  // Read and write runs of up to kRowLength points.
   void read(const float* x, const float* y, const RowPlanes& to, int count) const;
   void read(Tap*, int taps, int count) const;
   void write(IPoint, const RowPlanes& from, int count) const;

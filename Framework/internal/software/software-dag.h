@@ -84,7 +84,7 @@ struct SWRendererFunctionOutput {
   vec4 value{};
 };
 
-// Rows.
+// The largest number of pixels that a row function computes at a time.
 inline constexpr int kRowLength = 128;
 
 // One value for each pixel of a run; each component has a plane of its own.
@@ -106,7 +106,7 @@ struct SWRow {
   int count;
   const PixelSampler* destination = nullptr;
   IPoint position = {};            // of the run's first pixel in `destination`
-  const void* function = nullptr;  // that of the SWFunction
+  const void* function = nullptr;  // `function` of the node's SWFunction
 };
 
 // Adapters call a function for one pixel. A parameter code tells how an argument is passed and where it comes from. An
@@ -123,7 +123,7 @@ VL_INLINE T fetch(const SWRendererFunctionInputNode& in, const SWRendererFunctio
   return value;
 }
 
-// In the row form, uniform codes read an argument slot, and S reads planes.
+// The parameter codes. In the row form, those based on Uniform read an argument slot, and S reads planes.
 struct Value {};
 template <class T>
 struct Uniform : Value {

@@ -61,7 +61,7 @@ class SWContext : public Context, InstanceCounted<Type::SWContext> {
   void unset_destination() override;
   const BitmapSampler* destination() const { return destination_.get(); }
 
-  // These return when the pixels are written.
+  // Both render functions return when the pixels are written.
   void render_root_node(TileTask&, const parentROI&, Closure scheduled, Closure completed) override;
   void render_intermediate_node(TileTask&, const parentROI&, intermediate_t&, bool, Closure completed) override;
   void after_render() override;

@@ -52,7 +52,7 @@ struct TopOfSixteen {
     reinterpret_cast<uint16_t*>(row)[i] = static_cast<uint16_t>(code << (16 - bits));
   }
 };
-// Each step rounds to half floats.
+// Half floats. Both the sum and the average are rounded to halves.
 struct Half {
   static void write(uint8_t* row, uint64_t i, float sum, uint32_t count) {
     const float rounded = PixwayFloatFromHalf(PixwayHalfFromFloat(sum)) / static_cast<float>(count);

@@ -13,7 +13,7 @@ PlexaStatus SurfaceApplyPlaneReadOnlyBlock(const Ref<Plexa>&, const SurfacePlane
 
 // Fills the surface with black of its format, with the padding of its rows.
 void ClearSurface(const Ref<Plexa>&);
-// The same for the rows of one plane of a surface with the format `code`.
+// Fills rows of one plane with black. `code` is the format of the surface.
 void ClearRows(uint8_t* first, uint64_t height, uint64_t bytesPerRow, uint32_t code, size_t plane);
 
 // Copies a rectangle to one of the same size in another surface of the same format. Rows count from the top. Both must

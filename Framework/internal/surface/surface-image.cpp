@@ -86,7 +86,7 @@ vec4 readRGB10(const Picture& p, uint64_t x, uint64_t y) {
   return {field(20), field(10), field(0), static_cast<float>(word >> 30) / 3};
 }
 
-// Interpolates between these colours, from blue through green to yellow.
+// Shows a single channel in false colours, from blue through green to yellow.
 vec4 readFalseColor(const Picture& p, uint64_t x, uint64_t y) {
   static constexpr vec4 map[] = {{0.0478f, 0.0197f, 0.3936f, 1},
                                  {0.0333f, 0.1963f, 0.9785f, 1},

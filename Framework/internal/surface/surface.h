@@ -14,13 +14,13 @@ struct plexa_properties_t {
 // pixels. New surfaces are tagged with the usual Y'CbCr matrix of their format, and are black if `clear` is set. Nil
 // for an empty size and for formats that can't be allocated.
 Ref<Plexa> CreateSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear);
-// Takes over the memory of `spent`, if that is given.
+// Creates a surface for the surface cache. It takes over the memory of `spent`, if that is given.
 Ref<Plexa> CreateCachedSurface(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code, bool clear,
                                plexa_properties_t, const Ref<Plexa>& spent = nullptr);
 // A surface over memory that the caller keeps alive. Nil for formats with several planes, and if rows are too short.
 Ref<Plexa> CreateSurfaceWrapped(uint64_t width, uint64_t height, uint32_t code, uint64_t rowBytes, void* base);
 
-// The size in bytes of such a surface; 0 if CreateSurface can't create it, and for three planes.
+// The size in bytes of a surface that CreateSurface() would create; 0 if it can't create one, and for three planes.
 uint64_t CreateSurfaceMemorySize(uint64_t width, uint64_t height, uint64_t rowAlignment, uint32_t code);
 uint64_t SurfaceGetMemorySize(const Ref<Plexa>&);
 bool SurfaceIsRowBytesAligned(const Ref<Plexa>&, uint64_t alignment);  // checks the rows of every plane

@@ -67,7 +67,8 @@ void Bitmap::setFormat(PixelFormat f) {
 
 void Bitmap::initWithPlexa(const Ref<Plexa>& surface, const IRect& rect, PixelFormat f, int plane) {
   const PlexaPlane& p = PlexaGetPlane(surface, plane);
-  // This also holds for the infinite rectangle, and for the null one, which lies outside.
+  // Clips the rectangle to the surface. This also works for the infinite rectangle, and for the null one, which lies
+  // outside.
   const int64_t x = std::max(rect.x, 0), y = std::max(rect.y, 0);
   const int64_t right = std::min<int64_t>(rect.x + static_cast<int64_t>(rect.width), p.width);
   const int64_t bottom = std::min<int64_t>(rect.y + static_cast<int64_t>(rect.height), p.height);

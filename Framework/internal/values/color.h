@@ -20,7 +20,7 @@ class Color final : public Object, InstanceCounted<Type::Color> {
 
   bool isEmpty() const { return r == 0 && g == 0 && b == 0 && a == 0; }
   bool isExtended() const;
-  bool isSameInAllSpaces() const;  // black, white or transparent
+  bool isSameInAllSpaces() const;  // true for black, white and transparent
   // The premultiplied colour in a context's working space.
   Ref<Vector> vector_in_workingspace(const LXColorSpace* workingSpace) const;
 

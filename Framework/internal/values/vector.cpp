@@ -69,7 +69,7 @@ size_t Vector::copy_to(uint16_t* halves) const {
   return n;
 }
 
-// "[a b c]".
+// Formats numbers as "[a b c]".
 static std::string listed(const float* values, size_t count) {
   std::string text = "[";
   for (size_t i = 0; i < count; i++) text += bwFormat(i ? " %g" : "%g", values[i]);

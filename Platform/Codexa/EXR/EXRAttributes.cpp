@@ -32,7 +32,7 @@ constexpr struct {
                     {"comments", "ImageDescription", "description"},
                     {"Artist", "Artist", "creator"},
                     {"Keywords", nullptr, "subject"}};
-constexpr const char* kXMP = "xmp";  // all of it
+constexpr const char* kXMP = "xmp";  // the attribute that has the image's whole XMP
 constexpr Attribute kNumbers[] = {
     {"expTime", kExif, "ExposureTime"},           {"aperture", kExif, "FNumber"},
     {"isoSpeed", kExif, "ISOSpeedRatings"},       {"focus", kExif, "SubjectDistance"},
@@ -80,7 +80,8 @@ bool LXWriteEXRAttributes(exr_context_t file, const LXWrittenPicture& picture) {
   const auto setText = [&](const char* name, const std::string& text) {
     if (!text.empty()) check(exr_attr_set_string(file, 0, name, text.c_str()));
   };
-  const auto texts = make<BWDictionary>();  // as files of all formats get them
+  // The texts of the Exif tags, adapted to the new file.
+  const auto texts = make<BWDictionary>();
   LXAddTagProperties(LXTagsForFile(picture), *texts);
   for (const auto& [name, dictionary, key] : kTexts) setText(name, valueOf(*texts, dictionary, key)->description());
   const auto xmp = LXTagsAndXMPForFile(picture).xmp;

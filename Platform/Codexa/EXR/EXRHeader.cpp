@@ -43,7 +43,8 @@ size_t forEachAttribute(std::span<const uint8_t> file, size_t at, F f) {
 }  // namespace
 
 bool LXEXRHeadersAreShort(std::span<const uint8_t> file) {
-  // The library compares each name with all others, six in about the time of a byte that is unpacked.
+  // OpenEXR compares each attribute's name with all others, which takes quadratic time. Six comparisons take about as
+  // long as unpacking a byte.
   constexpr size_t kLongestChannelList = 128 << 10, kOfEachPart = 1000, kNamesInAByte = 6;
   if (file.size() < kStart) return true;
   codexa::Budget budget(file.size());
@@ -68,9 +69,9 @@ std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file) {
       "version",        "view"};
   if (file.size() < kStart) return {};
   std::vector<uint8_t> kept(file.begin(), file.begin() + kStart);
-  kept[5] &= kLongNames;  // clears the flags for tiles and for several parts
+  kept[5] &= kLongNames;  // clears the flags for tiled and for multi-part files
   const size_t end = forEachAttribute(file, kStart, [&](const Attribute& a) {
-    // Some programs repeat the location under such names, where it would stay after "{GPS}" was removed.
+    // Some programs repeat the location as "GPS:…", where it would stay after "{GPS}" was removed.
     const bool isKept =
         !std::ranges::count(kOfTheOldPixels, a.name) && !LXIsEXRProperty(a.name) && !a.name.starts_with("GPS:");
     if (!isKept || kept.size() + a.whole.size() >= kMost || left == 0) return;
@@ -103,7 +104,7 @@ std::vector<uint8_t> LXEXRHeaderWithKept(std::span<const uint8_t> file, std::spa
 void LXReplaceEXRHeader(std::vector<uint8_t>& file, std::span<const uint8_t> header, size_t chunks) {
   const size_t size = forEachAttribute(file, kStart, [](const Attribute&) {}) + 1;
   if (size == 1 || chunks * sizeof(uint64_t) > file.size() - size) return;
-  for (size_t i = 0; i < chunks; i++) {  // their offsets follow the header
+  for (size_t i = 0; i < chunks; i++) {  // corrects the table of chunk offsets, which follows the header
     uint64_t place;
     uint8_t* at = &file[size + i * sizeof place];
     std::memcpy(&place, at, sizeof place);

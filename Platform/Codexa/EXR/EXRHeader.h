@@ -14,5 +14,5 @@ std::vector<uint8_t> LXEXRHeaderToKeep(std::span<const uint8_t> file);
 // Returns the header of a new file, which must have one part, with the kept attributes that it
 // lacks. Empty if none were kept.
 std::vector<uint8_t> LXEXRHeaderWithKept(std::span<const uint8_t> file, std::span<const uint8_t> kept);
-size_t LXCountEXRAttributes(std::span<const uint8_t> file);  // of its first part
+size_t LXCountEXRAttributes(std::span<const uint8_t> file);  // counts the attributes in the first part's header
 void LXReplaceEXRHeader(std::vector<uint8_t>& file, std::span<const uint8_t> longer, size_t chunks);

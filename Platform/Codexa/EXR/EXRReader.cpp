@@ -82,8 +82,9 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
     ofModule_ = &codexa::EXRModule::decodeDeep;
   else if (ofLuma)
     ofModule_ = &codexa::EXRModule::decodeLumaAndChroma, picture_.gray = full = false;
-  else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44A and DWA too
-    // The C library mixes such channels up, and decompresses blocks that were stored uncompressed.
+  else if (subsampled || mixed || compression >= EXR_COMPRESSION_B44)  // B44, B44A, DWAA or DWAB
+    // OpenEXR's C library mixes up channels of different types or sizes. With these compressions, it also tries to
+    // decompress blocks that were stored uncompressed.
     ofModule_ = &codexa::EXRModule::decodeChannels;
   shrinksBlanks_ = compression == EXR_COMPRESSION_DWAA || compression == EXR_COMPRESSION_DWAB;
   if (ofModule_ && tiled_ && hasHugeTiles())
@@ -100,8 +101,8 @@ bool Part::describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error)
   return true;
 }
 
-// Whether a chunk has all its data. The libraries don't check that for empty and for uncompressed chunks, and would
-// show what follows them in memory.
+// Whether a chunk has all its data. OpenEXR doesn't check that for empty and for uncompressed chunks, and would show
+// the memory behind them.
 bool isWhole(const exr_chunk_info_t& c) {
   return c.compression == EXR_COMPRESSION_NONE ? c.packed_size == c.unpacked_size : c.packed_size > 0;
 }
@@ -207,7 +208,8 @@ bool Part::mayBe(const LXEXRWindow& w, bool shrinksBlanks) const {
                          count * static_cast<double>(info_.kind.bytes()), shrinksBlanks);
 }
 
-// The module takes the memory for whole tiles, however small the picture is.
+// Whether the tiles are too large for a file of this length. The module allocates whole tiles, however small the image
+// is.
 bool Part::hasHugeTiles() const {
   constexpr size_t kMostPixelsPerByte = 4096;
   uint32_t across = 0, down = 0;
@@ -233,7 +235,7 @@ class Reader : public LXFileReader {
     const auto xmp = LXXMPOfEXR(part.context(), static_cast<int>(index));
     info.xmp = *xmp;
     const auto properties = LXPropertiesOf(info);
-    add(*properties);  // tags can't store every number, such as an infinite distance
+    add(*properties);  // from the attributes: tags can't store every number, such as an infinite distance
     return properties;
   }
 

@@ -36,7 +36,7 @@ class Bits {
 
 // The beginning of a NAL unit without its emulation prevention bytes: each 3 after two zeroes.
 std::vector<uint8_t> withoutEscapes(Bytes unit) {
-  constexpr size_t kEnough = 512;  // for all that is read
+  constexpr size_t kEnough = 512;  // bytes; the headers read here are shorter
   std::vector<uint8_t> plain;
   int zeroes = 0;
   for (const uint8_t byte : unit.first(std::min(unit.size(), kEnough))) {
@@ -87,7 +87,8 @@ void LXCodedSize::add(const LXCodedSize& other) {
 
 LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
   constexpr uint8_t kFirstWithoutPixels = 32, kSequenceParameters = 33;
-  const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);  // of another layer, which libde265 skips
+  // libde265 skips NAL units of other layers.
+  const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);
   if (unit.size() < 3 || isLayer) return {};
   const uint8_t type = unit[0] >> 1 & 63;
   // Each slice may cover the image up to its end, over what earlier ones have drawn. A hostile file has many slices of
@@ -146,7 +147,8 @@ LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
 
 LXCodedSize LXCodedSizeOfAV1(Bytes units) {
   constexpr uint8_t kSequenceHeader = 1;
-  constexpr int kMostUnits = 1000;  // a picture has a few, and the decoder prints a line for each that it doesn't know
+  // An image has a few OBUs. The decoder prints a line for each that it doesn't know.
+  constexpr int kMostUnits = 1000;
   LXCodedSize largest;
   for (int count = 0; !units.empty(); count++) {
     if (count == kMostUnits) largest.times = HUGE_VAL;

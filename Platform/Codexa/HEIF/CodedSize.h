@@ -7,7 +7,7 @@
 struct LXCodedSize {
   uint32_t width = 0, height = 0;            // as decoded, in whole blocks
   uint32_t shownWidth = 0, shownHeight = 0;  // after cropping
-  // How often the decoder covers the image; for AV1, 0 or infinite if it has too many units.
+  // How many times the slices of HEVC data may cover the image. For AV1: 0, or infinite if there are too many OBUs.
   double times = 0;
   // 4:4:4 with scaling lists: libde265 leaves a part of the chroma factors uninitialized.
   bool lacksFactors = false;
@@ -18,7 +18,7 @@ struct LXCodedSize {
 // Reads NAL units, each preceded by its length in 4 bytes. Returns the largest size in their
 // sequence parameter sets, or 0.
 LXCodedSize LXCodedSizeOfHEVC(std::span<const uint8_t> units);
-// The same for AV1 units (OBUs), which contain their own length.
+// Reads AV1 units (OBUs), which contain their own length. Returns the largest size in their sequence headers, or 0.
 LXCodedSize LXCodedSizeOfAV1(std::span<const uint8_t> units);
-// The same for one NAL unit, without a length before it.
+// Reads one NAL unit, without a length before it.
 LXCodedSize LXCodedSizeOfHEVCUnit(std::span<const uint8_t> unit);

@@ -43,18 +43,18 @@ class Bits {
 std::vector<uint8_t> LXWriteDepthRange(const codexa::DepthRange& range) {
   Bits bits;
   if (range.inMetres) {
-    bits.put(0b1100, 4);  // both distances
-    bits.put(0b011, 3);   // even steps of distance
+    bits.put(0b1100, 4);  // z_near_flag and z_far_flag
+    bits.put(0b011, 3);   // ue(2): uniform steps of distance
   } else {
     bits.put(0b0011, 4);
-    bits.put(0b010, 3);  // even steps of disparity
-    bits.put(1, 1);      // to the first view
+    bits.put(0b010, 3);  // ue(1): uniform steps of disparity
+    bits.put(1, 1);      // disparity_ref_view_id 0
   }
   bits.put(range.darkest);
   bits.put(range.brightest);
   const std::vector<uint8_t> content = bits.ended();
-  // The length of all NAL units and of this one, the NAL header of an SEI message, the type
-  // and the size of its payload.
+  // The message is preceded by the length of all NAL units, the length of this one, its NAL header, and the type and
+  // size of the SEI payload.
   const auto size = static_cast<uint8_t>(content.size());
   std::vector<uint8_t> bytes{0, 0,   0,   static_cast<uint8_t>(size + 8), 0, 0, 0, static_cast<uint8_t>(size + 4), 0x4E,
                              1, 177, size};

@@ -36,7 +36,7 @@ void addProperty(Boxes& properties, uint32_t item, Box property) {
   const Numbers old = numbersOf(table, item);
   if (!old.end) return;
   Bytes now(table.begin() + static_cast<ptrdiff_t>(old.begin), table.begin() + static_cast<ptrdiff_t>(old.end));
-  put(now, static_cast<uint32_t>(list.all.size()) | (old.size == 2 ? 0x8000 : 0x80), old.size);  // an essential one
+  put(now, static_cast<uint32_t>(list.all.size()) | (old.size == 2 ? 0x8000 : 0x80), old.size);  // marked as essential
   replace(table, old, now);
 }
 

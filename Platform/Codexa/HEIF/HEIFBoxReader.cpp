@@ -99,7 +99,7 @@ std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(Bytes file) {
   std::map<uint32_t, LXHEIFItem> items;
   forEachItem(meta, [&](uint32_t item, size_t count, auto property) {
     const auto [place, isNew] = items.try_emplace(item);
-    if (!isNew) return;  // libheif goes by the first as well
+    if (!isNew) return;  // like libheif, uses the item's first entry
     std::vector<const Box*> own;
     for (size_t i = 0; i < count; i++)
       if (const uint32_t index = property(i); index > 0 && index <= properties.size())

@@ -18,8 +18,8 @@ struct LXHEIFItem {
   bool fullRange = true;           // not video's narrow range
   codexa::ColorCode color;
   LXLightLevel light;
-  std::span<const uint8_t> profile;  // in the file, where many pictures may share it
-  codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before that
+  std::span<const uint8_t> profile;  // the ICC profile; it lies in the file's bytes, because many images may share it
+  codexa::HEIFCrop crop;             // the clean aperture; none if the image is rotated before it is cropped
 };
 // Describes all items, by their IDs. Where boxes are damaged, the default values remain.
 std::map<uint32_t, LXHEIFItem> LXDescribeHEIFItems(std::span<const uint8_t> file);
@@ -28,18 +28,18 @@ LXHEIFItem LXDescribeHEIFItem(std::span<const uint8_t> file, uint32_t item);
 
 // What an image is made of: itself, tiles or layers, and their auxiliary images.
 struct LXHEIFTiles {
-  bool lackFactors = false;  // for some, libde265 would use uninitialized factors: see LXCodedSize
-  double pixels = 0;         // that have to be decoded in all, by the headers of the coded data
-  bool areApart = true;      // no tile covers another
+  bool lackFactors = false;  // libde265 would use uninitialized factors for a part: see LXCodedSize
+  double pixels = 0;         // number of pixels to decode, by the headers of the coded data
+  bool areApart = true;      // the tiles don't overlap
   size_t repeated = 0;       // how many tiles refer to the same item as an earlier one
   bool areNested = false;    // some tiles or layers have tiles, layers or auxiliary images of their own
   bool arePictures = true;   // all parts are images; libheif would end the process for others
   bool areInside = true;     // no layer begins left of its image or above it: libheif would read beyond the layer
 };
 LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
-// Whether libheif reads the same references and data as this code, so that these checks hold. libheif goes
-// by the number of references and not by the size of their box, by the last of several "meta" boxes, and
-// skips offsets of unusual sizes.
+// Whether libheif reads the same references and data as this code, so that the checks here hold for it. libheif goes by
+// the number of references and not by the size of their box, by the last of several "meta" boxes, and skips offsets of
+// unusual sizes.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
 // Returns false if there are so many items that libheif, which searches all of them for each, would take minutes. Also
 // if they have many times more bytes than the file, because they share them.
@@ -68,7 +68,7 @@ struct LXHEIFMain {
 struct LXHEIFLink {
   uint32_t item, master;
   std::string type;              // the auxiliary type, such as "urn:…"
-  std::vector<uint8_t> more;     // the bytes that follow the type
+  std::vector<uint8_t> more;     // the rest of the "auxC" box, after the type
   std::vector<uint8_t> gainMap;  // the ISO 21496-1 metadata if this is a gain map
 };
 // Adds what libheif doesn't write, or not correctly: the main image's orientation, and which images are auxiliaries of

@@ -142,7 +142,8 @@ class Reader : public LXFileReader {
     return p.role == kLXHEIFDepth || p.role == "urn:mpeg:mpegB:cicp:systems:auxiliary:depth";
   }
 
-  // Files that this library wrote have more in their XMP than the standards have fields for.
+  // Returns the metadata of an auxiliary image. XMP that this library wrote has its type and all values; for other
+  // files these are added from the standards' own fields.
   Ref<LXImageMetadata> metadataOf(const codexa::HEIFPicture& p) const {
     const auto told = LXImageMetadataCreateFromXMPData(*p.xmp);
     if (!LXAuxiliaryTypeOf(told).empty()) return told;
@@ -169,9 +170,10 @@ class Reader : public LXFileReader {
   // Returns false, with an error, for images that libheif would decode wrongly, or that cost far
   // more than their size suggests.
   bool mayBeDecoded(const codexa::HEIFPicture& p, const LXHEIFTiles& tiles, Ref<BWError>* error) const {
-    // Leaves room for tiles that exceed the image, for auxiliary images, and for small images in large coding blocks.
+    // How many pixels may be decoded for an image. This leaves room for tiles that exceed the image, for auxiliary
+    // images, and for small images in large coding blocks.
     constexpr double kAlways = 4 << 20, kMostTimes = 8;
-    constexpr size_t kMostRepeatedTiles = 1000;  // each is decoded again
+    constexpr size_t kMostRepeatedTiles = 1000;  // a tile that is used several times is decoded each time
     // libheif converts YCgCo correctly only if it has 8 bits.
     const bool areMixedUp = p.bits > 8 && !p.kind.gray && itemOf(p).color.matrix == kYCgCo;
     const struct {
@@ -241,15 +243,15 @@ class Reader : public LXFileReader {
 
    private:
     std::mutex mutex_;
-    std::vector<codexa::OpenHEIF> idle_;  // as many as threads were decoding at once
+    std::vector<codexa::OpenHEIF> idle_;  // contexts that no thread is using
   };
 
   const codexa::HEIFModule& module_;
   Ref<BWData> file_;
-  mutable Opened opened_;  // refers to the file
+  mutable Opened opened_;  // its contexts refer to the bytes of `file_`
   std::map<uint32_t, LXHEIFItem> items_;
   std::vector<codexa::HEIFPicture> pictures_;
-  std::vector<uint8_t> orientations_;  // of each picture
+  std::vector<uint8_t> orientations_;  // the Exif orientation of each image
   Ref<LXImageMetadata> gainMap_;
   uint32_t gainMapItem_ = 0;
 };

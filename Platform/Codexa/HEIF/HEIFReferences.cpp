@@ -53,7 +53,7 @@ class Masters {
 
   const uint32_t main_;
   std::map<uint32_t, std::string_view> types_;
-  std::map<uint32_t, uint32_t> toneMapped_;  // each with the image that it is made from
+  std::map<uint32_t, uint32_t> toneMapped_;  // tone-mapped images, each with the image that it is made from
   std::set<std::string_view> ofMain_;        // the types of the primary image's metadata items
 };
 

@@ -22,7 +22,7 @@ struct Part {
   bool hasPieces() const { return hasLayers || !decoders.empty(); }
 };
 
-// An image with its tiles, layers and auxiliary images, with those of these, and so on.
+// An image with all its parts: its tiles, layers and auxiliary images, and the parts of these.
 class Parts {
  public:
   Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)), budget_(file.size()) {
@@ -175,7 +175,7 @@ class Parts {
 
   std::vector<Box> properties_;
   codexa::Budget budget_;
-  Links links_, madeOf_;               // madeOf_ has no auxiliary images
+  Links links_, madeOf_;               // from images to their parts; madeOf_ only has tiles and layers
   std::map<uint32_t, bool> pictures_;  // whether an item is an image
   std::map<uint32_t, Part> parts_;
   std::map<uint32_t, double> pixels_;

@@ -28,7 +28,7 @@ void addPlace(Bytes& places, uint32_t item, size_t size) {
   const size_t baseSize = places[5] >> 4, indexSize = places[0] == 1 ? places[5] & 15 : 0;
   set(places, 6, BWBigNumber(places, 6, 2) + 1, 2);
   put(places, item, 2);
-  put(places, 0, places[0] == 1 ? 4 : 2);  // in this file
+  put(places, 0, places[0] == 1 ? 4 : 2);  // construction method and data reference: an offset in this file
   put(places, 0, baseSize);
   put(places, 1, 2);
   put(places, 0, indexSize + 4);
@@ -49,7 +49,7 @@ void addProperties(Boxes& properties, const LXHEIFMain& main, uint32_t item) {
   put(color, main.color.primaries == codexa::ColorCode().primaries ? kITU709 : main.color.primaries, 2);
   put(color, kPQ, 2);
   put(color, 0, 2);
-  put(color, 0x80, 1);  // the whole range
+  put(color, 0x80, 1);  // full_range_flag
   addProperty(properties, item, {"ispe", size});
   addProperty(properties, item, {"pixi", depth});
   addProperty(properties, item, {"colr", color});

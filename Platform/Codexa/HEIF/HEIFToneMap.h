@@ -3,8 +3,8 @@
 #include "Codexa/HEIF/HEIFBoxList.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
 
-// Adds the item. Its data, the metadata of the gain map, must then be added at the end of the file.
+// Adds the "tmap" item. Its data, the metadata of the gain map, must then be added at the end of the file.
 void LXAddHEIFToneMap(heif::Boxes& meta, heif::Boxes& properties, const LXHEIFMain&, uint32_t gainMap,
                       size_t numbersSize);
-// Sets the offset of these data, which is only known later.
+// Sets the offset of the "tmap" item's data in the file, which is only known after the other boxes are written.
 void LXPlaceHEIFToneMap(heif::Boxes& meta, size_t place);

@@ -72,10 +72,10 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
   const auto [exif, xmp] = LXTagsAndXMPForFile(picture);
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};
-  // HDR curves have no exact ICC profile.
   const bool isGray = LXColorSpaceGetModel(picture.colorSpace) == kLXColorSpaceModelMonochrome;
   const auto space =
       isGray ? LXColorSpaceCreateWithCurveOf(picture.colorSpace, kLXColorSpaceModelRGB) : picture.colorSpace;
+  // ICC profiles can't describe HDR curves exactly, so HDR images only get code points.
   const auto profile = LXColorSpaceIsHDR(picture.colorSpace) ? nullptr : LXColorSpaceCopyEquivalentICCData(space);
   in.quality = encodersQuality(LXQualityForFile(picture, kUsualQuality));
   if ((*picture.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) in.thumbnailSide = kThumbnailSide;
@@ -122,7 +122,7 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
 
 Ref<BWData> LXWriteHEIF(const LXImageDestination& d, Ref<BWError>* error) {
   LXPixelKind kind = LXPixelKindOf(d.image);
-  if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;  // of which 10 bits are kept
+  if (kind.sample != LXSample::Integer8) kind.sample = LXSample::Integer16;  // the encoder keeps 10 of the 16 bits
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   LXImageRows rows(d.image, kind);
   codexa::HEIFInput in = inputOf(d.image, rows, kind);

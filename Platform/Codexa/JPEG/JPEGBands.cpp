@@ -86,7 +86,7 @@ bool LXJPEGBands::findRow(size_t row) {
 }
 
 bool LXJPEGBands::skipRow(Place& place, size_t row) const {
-  LXJPEGBitReader reader = place.reader;  // so that it can stay in registers
+  LXJPEGBitReader reader = place.reader;  // a local copy, which can stay in registers
   for (size_t done = row * unitsInRow_ + 1; done <= (row + 1) * unitsInRow_; done++) {
     for (const Block& block : unit_) {
       reader.fill();

@@ -16,7 +16,7 @@ class LXJPEGBands {
  public:
   struct Band {
     std::vector<uint8_t> file;  // its restart markers may begin with any number
-    size_t top;                 // the row that is the file's first
+    size_t top;                 // the row of the whole image at which this file begins
     // Rows that are the same as in the whole file; at others, chroma upsampling lacks a neighbour.
     size_t first, end;
   };
@@ -32,7 +32,7 @@ class LXJPEGBands {
  private:
   struct Block {
     int component;
-    const LXJPEGCodes *first, *others;  // for its DC and its AC coefficients
+    const LXJPEGCodes *first, *others;  // Huffman codes for the DC and for the AC coefficients
   };
   // Where a row begins. Each component's last DC coefficient is needed, because only the differences are stored.
   struct Place {
@@ -57,8 +57,8 @@ class LXJPEGBands {
   std::map<const void*, LXJPEGCodes> codes_;
   std::vector<Block> unit_;
 
-  std::mutex lock_;                 // guards what follows
+  std::mutex lock_;                 // guards the members below
   std::vector<Place> places_;       // where each row begins, as far as that is known
-  std::optional<Opening> opening_;  // of the next band
+  std::optional<Opening> opening_;  // how the next band begins
   size_t first_ = 0;
 };

@@ -32,7 +32,7 @@ class LXJPEGBitReader {
     return skip(count), bits;
   }
 
-  const uint8_t* place() const { return at_; }  // of the first byte that wasn't read yet
+  const uint8_t* place() const { return at_; }  // the first byte that wasn't read yet
   // Unread bits before that position; negative if made-up zeroes were taken.
   int64_t ahead() const { return count_ - madeUp_; }
 
@@ -88,7 +88,7 @@ class LXJPEGCodes {
   static constexpr int kBlock = 64;
   struct Code {
     uint16_t bits = 0;
-    uint8_t length = 0;  // 0 if there is none
+    uint8_t length = 0;  // in bits; 0 if the table has no such code
     uint8_t symbol = 0;
     int valueBits() const { return symbol & 15; }
     // The number of coefficients that the symbol passes. EOB, the end of a block, passes all that are left.

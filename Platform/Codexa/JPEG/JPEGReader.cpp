@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
@@ -104,13 +105,13 @@ class Decoder {
   // Reports why decoding failed.
   Ref<LXImage> fail(Ref<BWError>* error) const {
     if (reason_ == JERR_OUT_OF_MEMORY) return noMemory(error);
-    if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // lossless, or of 12 bits
+    if (reason_ == JERR_SOF_UNSUPPORTED || reason_ == JERR_BAD_PRECISION)  // a lossless or 12-bit JPEG file
       return LXImageFail(error, kLXImageErrorUnsupported, "The JPEG file is of a kind that can't be read.");
     return LXImageFail(error, kLXImageErrorDamaged, "The JPEG file is damaged.");
   }
 
  private:
-  static constexpr int kMostScans = 100;  // programs write ten or so
+  static constexpr int kMostScans = 100;  // progressive files usually have about ten
 
   bool readRows(uint8_t* first, size_t rowBytes, size_t count) {
     if (setjmp(jump_)) return false;
@@ -130,7 +131,7 @@ class Decoder {
   }
   bool hasAllScans() const {
     for (int c = 0; c < jpeg_.num_components; c++) {
-      if (!jpeg_.comp_info[c].quant_table) return false;  // which it gets with its first scan
+      if (!jpeg_.comp_info[c].quant_table) return false;  // libjpeg sets it at the component's first scan
       if (jpeg_.progressive_mode && std::ranges::count(jpeg_.coef_bits[c], 0) != DCTSIZE2) return false;
     }
     return true;
@@ -232,7 +233,7 @@ class Reader : public LXFileReader {
       return nullptr;
     if (!isOfUsualSize(own.info)) return nullptr;
     own.info.colorSpace = s_.info.colorSpace;
-    return decode(s_.info.tags.thumbnail, own.info, 1, nullptr);
+    return withoutBars(decode(s_.info.tags.thumbnail, own.info, 1, nullptr));
   }
 
   Ref<BWDictionary> auxiliary(size_t, std::string_view type) const override {
@@ -252,6 +253,16 @@ class Reader : public LXFileReader {
  private:
   bool isOfUsualSize(const LXFileInfo& beside) const {
     return LXMayBeBeside(s_.info.width * s_.info.height, beside.width * beside.height);
+  }
+
+  // Crops a thumbnail to the proportions of the photo. Many cameras store 160 × 120 pixels for all photos, as the DCF
+  // standard demands, and add black bars to those of other proportions.
+  Ref<LXImage> withoutBars(const Ref<LXImage>& small) const {
+    const auto width = static_cast<double>(small->width()), height = static_cast<double>(small->height());
+    const double ratio = static_cast<double>(s_.info.width) / static_cast<double>(s_.info.height);
+    const auto bar = [](double all, double photo) { return all - photo < 2 ? 0 : std::ceil((all - photo) / 2); };
+    return LXImageCreateWithImageInRect(
+        small, LXRectInset({0, 0, width, height}, bar(width, height * ratio), bar(height, width / ratio)));
   }
 
   Ref<BWData> file_;

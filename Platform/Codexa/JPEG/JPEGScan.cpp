@@ -11,7 +11,7 @@ std::optional<LXJPEGScan> LXFindJPEGScan(std::span<const uint8_t> file) {
   for (size_t at = 2; at + 4 <= file.size() && file[at] == 0xFF;) {
     const uint8_t marker = file[at + 1];
     if (marker < kBaseline || (marker >= kFirstBare && marker < kScan) || marker == 0xFF)
-      break;  // these have no length
+      break;  // no marker, or one without a length
     const size_t end = at + 2 + (size_t{file[at + 2]} << 8 | file[at + 3]);
     if ((marker == kBaseline || marker == kExtended) && end >= at + 10) scan.frame = at;
     if (marker == kScan) {

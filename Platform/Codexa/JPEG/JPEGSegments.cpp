@@ -62,7 +62,7 @@ void readDensity(std::span<const uint8_t> s, LXFileInfo& info) {
   info.dotsPerInchY = unit * BWBigNumber(s, 10, 2);
 }
 
-// An image behind the first one, by its index entry.
+// An image behind the first one, as the MPF index describes it.
 struct Indexed {
   size_t from, size;
 
@@ -101,12 +101,12 @@ void readTags(std::span<const std::span<const uint8_t>> segments, LXJPEGSegments
 
 bool LXReadJPEGSegments(std::span<const uint8_t> file, LXJPEGSegments& out) {
   bool framed = false;
-  std::map<uint8_t, std::span<const uint8_t>> profile;  // its parts by number
+  std::map<uint8_t, std::span<const uint8_t>> profile;  // the segments of the ICC profile, by their number
   LXXMPContinuations continuations;
   std::vector<std::span<const uint8_t>> tags;
   for (size_t at = 2; at + 4 <= file.size();) {
     const uint8_t marker = file[at + 1];
-    if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // filling, or stray bytes as some cameras leave them
+    if (file[at] != 0xFF || marker == 0xFF || marker == 0) {  // fill bytes, or stray bytes that some cameras leave
       at++;
       continue;
     }
@@ -155,7 +155,8 @@ std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8
   };
   const size_t start = index.data() - file.data();
   std::vector<Indexed> pictures;
-  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize)  // the first is this file
+  // The first entry is the main image.
+  for (size_t at = kEntrySize; at + kEntrySize <= bytes.size(); at += kEntrySize)
     if (const size_t size = number(at + 4)) pictures.push_back({start + number(at + 8), size});
   findMoved(pictures, file);
   std::vector<std::span<const uint8_t>> files;

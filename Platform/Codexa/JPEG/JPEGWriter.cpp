@@ -28,7 +28,7 @@ extern "C" {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-using Pieces = std::vector<Bytes>;  // of a file
+using Pieces = std::vector<Bytes>;  // the pieces of a file, in their order
 
 constexpr int kUsualQuality = 85, kAuxiliaryQuality = 95;
 constexpr size_t kLargestSegment = 65533;

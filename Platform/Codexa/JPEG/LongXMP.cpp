@@ -50,12 +50,12 @@ void LXXMPContinuations::add(std::span<const uint8_t> segment) {
 }
 
 std::vector<uint8_t> LXXMPContinuations::of(std::span<const uint8_t> xmp) const {
-  // The digest is in an attribute or an element of that name.
+  // The digest is the value of an attribute or element "HasExtendedXMP".
   std::string_view text(reinterpret_cast<const char*>(xmp.data()), xmp.size());
   text.remove_prefix(std::min(text.find(kNoteName), text.size()));
   text.remove_prefix(std::min(text.find_first_of("\"'>"), text.size()));
   const std::string_view digest = text.substr(std::min<size_t>(1, text.size()), kDigest);
-  std::map<size_t, std::span<const uint8_t>> parts;  // by their place
+  std::map<size_t, std::span<const uint8_t>> parts;  // by their offset in the continuation
   for (const auto s : segments_)
     if (std::ranges::equal(s.first(kDigest), digest)) parts[BWBigNumber(s, kDigest + 4)] = s.subspan(kDigest + kPlaces);
   std::vector<uint8_t> whole;

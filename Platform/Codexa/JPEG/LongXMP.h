@@ -7,7 +7,7 @@ inline constexpr std::string_view kLXXMPContinuationSignature{"http://ns.adobe.c
 
 class LXXMPContinuations {
  public:
-  void add(std::span<const uint8_t> segment);  // without its signature
+  void add(std::span<const uint8_t> segment);  // `segment` begins after the signature
   // Returns the continuation of this XMP; empty if it has none, or if a part of that is missing.
   std::vector<uint8_t> of(std::span<const uint8_t> xmp) const;
 
@@ -17,7 +17,7 @@ class LXXMPContinuations {
 
 struct LXLongXMP {
   Ref<BWData> first;                           // fits into a segment together with the signature
-  std::vector<std::vector<uint8_t>> segments;  // of the continuation, with their signature
+  std::vector<std::vector<uint8_t>> segments;  // the continuation's segments, each with the signature
 };
 // Moves the longest tags to a continuation if necessary; the first `staying` ones stay. The first part
 // is nil if even those don't fit.

@@ -24,7 +24,7 @@ struct LXTag {
 
   size_t count() const;
   size_t wordSize() const;                // bytes of each number, to change their order
-  double number(size_t index = 0) const;  // 0 where there is none
+  double number(size_t index = 0) const;  // 0 if the tag has no such number
   size_t place() const;                   // the offset that the tag contains; 0 if it is of another type
   bool operator==(const LXTag&) const = default;
 };
@@ -53,6 +53,7 @@ std::vector<size_t> LXPlacesOfTags(std::span<const uint8_t>, size_t most);
 bool LXTagsFitTheFile(std::span<const uint8_t>, size_t place);
 // Reads the tags of the first IFD, or of the one at `place`. Damaged tags are left out, all others are kept.
 LXTagBlock LXReadTags(std::span<const uint8_t>, size_t place = 0);
-LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);  // for an offset that a tag contains
+// Reads the IFD at an offset that a tag contains.
+LXTagDirectory LXReadTagDirectory(std::span<const uint8_t>, size_t place);
 // Writes a block. If MakerNote can't keep its offset, it is left out, unless its own offsets count from its start.
 std::vector<uint8_t> LXWriteTags(const LXTagBlock&);

@@ -27,7 +27,7 @@ constexpr auto Text = LXTagType::Text, Short = LXTagType::Short, Long = LXTagTyp
 
 constexpr uint16_t kDescription = 0x010E, kOrientation = 0x0112, kResolutionX = 0x011A, kResolutionY = 0x011B,
                    kResolutionUnit = 0x0128, kFileSource = 0xA300, kSceneType = 0xA301;
-constexpr int kNoUnit = 1, kInch = 2, kCentimetre = 3;  // of resolutions
+constexpr int kNoUnit = 1, kInch = 2, kCentimetre = 3;  // values of the tag ResolutionUnit
 
 constexpr Named kMain[] = {
     {kDescription, "ImageDescription", Text},
@@ -367,7 +367,7 @@ LXTagBlock LXTagsWithProperties(const Ref<BWDictionary>& properties) {
     block.main[kResolutionY] = LXTagWithNumber(Ratio, resolution.down);
     block.main[kResolutionUnit] = LXTagWithNumber(Short, kInch);
   }
-  // Some programs' photos have a unit that no TIFF file knows. They mean the usual one.
+  // Some programs write an invalid ResolutionUnit, and mean inches.
   if (const auto unit = block.main.find(kResolutionUnit); unit != block.main.end())
     if (const double code = unit->second.number(); code < kNoUnit || code > kCentimetre)
       unit->second = LXTagWithNumber(Short, kInch);

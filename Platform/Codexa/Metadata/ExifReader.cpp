@@ -92,7 +92,7 @@ class Reader {
     return end;
   }
 
-  std::vector<uint16_t> lost;  // of the directories read so far
+  std::vector<uint16_t> lost;  // tags whose values would lie behind the end of the bytes
 
  private:
   uint64_t number(size_t at, size_t size) const {

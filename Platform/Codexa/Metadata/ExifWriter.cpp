@@ -72,7 +72,7 @@ class Writer {
   std::vector<uint8_t>& out_;
   const bool bigEndian_;
   const Fixed note_;
-  size_t before_, behind_;  // the ends of what stands on either side of the note
+  size_t before_, behind_;  // the ends of the data written before and after the note
   size_t nextLink_ = 0;
 };
 

@@ -14,12 +14,13 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture&);
 // XMP that couldn't be parsed, as the original file had it. Nil if the image or its tags were changed since,
 // because this XMP may describe them.
 Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture&);
-void LXTellOfLostXMP();  // in the log
+void LXTellOfLostXMP();  // logs that XMP which couldn't be parsed is left out
 // Image resource blocks (PhotoResources.h); empty if there are none.
 std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture&);
 LXFileTexts LXTextsForFile(const LXWrittenPicture&);
-// The same texts as XMP properties, for formats that can't store them otherwise. Texts that the Exif tags or `there`
-// contain already are left out. JPEG files store comments themselves, so they pass false for `withComments`.
+// Returns the texts of LXTextsForFile as XMP properties, for formats that can't store them otherwise. Texts that the
+// Exif tags or `there` contain already are left out. JPEG files store comments themselves, so they pass false for
+// `withComments`.
 LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture&, const LXImageMetadataTag::Children& there,
                                                      bool withComments = true);
 

@@ -14,18 +14,18 @@ struct Range {
 };
 constexpr Range kForm[] = {
     {0x00FE, 0x010A}, {0x0111, 0x0111}, {0x0115, 0x0119},
-    {0x011C, 0x011C}, {0x0120, 0x0125},  // samples, strips
+    {0x011C, 0x011C}, {0x0120, 0x0125},  // size, samples, strips
     {0x0129, 0x0129}, {0x012C, 0x012D}, {0x013D, 0x015F},
     {0x0190, 0x01B5}, {0x0200, 0x0214},  // tiles, coding, colours
-    {0x80E3, 0x80E6},                    // another form of the above: alpha, the kind of samples, pictures in depth
+    {0x80E3, 0x80E6},                    // older tags for alpha, the sample format and the depth of 3-D images
     {0x02BC, 0x02BC}, {0x83BB, 0x83BB}, {0x8649, 0x8649},
-    {0x8773, 0x8773}, {0x935C, 0x935C},  // other kinds of metadata
+    {0x8773, 0x8773}, {0x935C, 0x935C},  // XMP, IPTC, image resources, the ICC profile, an image editor's layers
     {0x828D, 0x828E}, {0x8290, 0x8290}, {0x888A, 0x888A},
-    {0xC612, 0xC6D1}, {0xC6D4, 0xCDFF},  // for DNG's sensors; the tags in between name persons in the photo
-    {0xFE00, 0xFE00},                    // links
+    {0xC612, 0xC6D1}, {0xC6D4, 0xCDFF},  // DNG's tags; those in between are cameras' names for persons in the photo
+    {0xFE00, 0xFE00},                    // the offset of another IFD
 };
 
-constexpr double kUsualUnit = 2;  // of a resolution without one: inches
+constexpr double kUsualUnit = 2;  // the default of the tag ResolutionUnit: inches
 
 }  // namespace
 
@@ -38,7 +38,7 @@ static LXResolution forBothSides(double across, double down) {
   return {across > 0 ? across : either, down > 0 ? down : either};
 }
 static LXResolution inInches(double unit, double across, double down) {
-  constexpr double kNone = 1, kCentimetres = 3;  // some photos have a number that no TIFF file knows, and mean inches
+  constexpr double kNone = 1, kCentimetres = 3;  // all others mean inches, even invalid ones
   const double factor = unit == kNone ? 0 : unit == kCentimetres ? 2.54 : 1;
   return forBothSides(factor * across, factor * down);
 }

@@ -12,7 +12,7 @@ class LXFileRecord : public BWObject {
   LXFileTexts texts;
   Ref<LXImageMetadata> xmp;
   std::vector<uint8_t> unreadXMP;  // XMP that can't be parsed, as the file had it
-  std::vector<uint8_t> scene;      // as in LXFileInfo
+  std::vector<uint8_t> scene;      // header attributes of an OpenEXR file: see EXRHeader.h
   size_t width = 0, height = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;
@@ -28,8 +28,9 @@ LXResolution LXResolutionOfTags(const LXTagDirectory& main);
 // file was read, and the former wasn't.
 LXResolution LXResolutionOf(const BWDictionary& properties);
 
-// The Exif orientation, 1 to 8, or 0 if there is none. It is in both places too, and the same rule applies: when an
-// orientation is applied to an image, the one in "{TIFF}" isn't updated.
+// The Exif orientation, 1 to 8, or 0 if there is none. The properties have it at their top and in "{TIFF}". The latter
+// only counts if it was changed since the file was read, and the former wasn't: when an orientation is applied to an
+// image, the one in "{TIFF}" isn't updated.
 int LXOrientationOf(const BWDictionary& properties);
 
 // The tags without those that describe how their file holds its pixels, or point to parts of it.

@@ -23,7 +23,7 @@ std::string pathOf(const char* name, size_t channel) { return bwFormat("ChannelM
 Ref<LXImageMetadata> LXReadGainMapNumbers(std::span<const uint8_t> bytes) {
   if (bytes.size() < kStart || bytes[0] || bytes[1] || bytes[2]) return {};
   const size_t channels = bytes[5] & kSeveralChannels ? kChannels : 1;
-  const bool one = bytes[5] & kOneDenominator;  // which stands before all numerators
+  const bool one = bytes[5] & kOneDenominator;  // a common denominator precedes all numerators
   const size_t count = std::size(kHeadrooms) + channels * std::size(kOfChannel);
   if (bytes.size() < kStart + kWord * (one ? 1 + count : 2 * count)) return {};
   size_t at = kStart;

@@ -11,8 +11,8 @@ using Values = std::vector<std::pair<std::string, std::string>>;
 constexpr const char* kCommonPrefix = "hdrgm";
 constexpr size_t kChannels = 3;
 
-// The common form names the values after the SDR and the HDR image; "HDRToneMap" after the base image, which is the
-// stored one, and the alternate image.
+// The "hdrgm" properties of other programs are named after the SDR and the HDR image, "HDRToneMap" tags after the base
+// image, which is the stored one, and the alternate image.
 struct Field {
   const char *common, *own, *ownWithBrightBase;
   const char* standard;  // the default value; empty for mandatory fields
@@ -33,7 +33,8 @@ std::string ownPath(const Field& f, bool brightBase, size_t channel) {
   return f.ofEachChannel ? bwFormat("ChannelMetadata[%zu].%s", channel, f.ownName(brightBase)) : f.ownName(brightBase);
 }
 
-// Returns the new values, and all other tags except those that they replace.
+// Returns the metadata with `values` as the only tags of the namespace `space`, and without the tags for which
+// `isReplaced` returns true.
 template <class Replaced>
 Ref<LXImageMetadata> translated(const LXImageMetadata& from, Replaced isReplaced, std::string_view space,
                                 const char* prefix, const Values& values) {
@@ -73,7 +74,7 @@ Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>& metadata)
   const auto own = [&](const std::string& path) -> std::string {
     return LXImageMetadataCopyTagWithPath(metadata, bwFormat("%s:%s", kLXToneMapPrefix, path))->text();
   };
-  // The common form knows no other colours than the main picture's.
+  // "hdrgm" properties can't say that the gains apply in another colour space than the main image's.
   if (own("Version") != "1" || own("BaseColorIsWorkingColor") != "True") return nullptr;
   const bool brightBase = bwDoubleFromText(own("BaseHeadroom")) > bwDoubleFromText(own("AlternateHeadroom"));
   Values values = {{"Version", "1.0"}, {"BaseRenditionIsHDR", brightBase ? "True" : "False"}};

@@ -9,8 +9,8 @@ inline constexpr std::string_view kLXGainMapSpace = "http://ns.adobe.com/hdr-gai
 inline constexpr std::string_view kLXContainerSpace = "http://ns.google.com/photos/1.0/container/";
 inline constexpr std::string_view kLXContainerItemSpace = "http://ns.google.com/photos/1.0/container/item/";
 
-// Replace the gain map's values in this form by those in "HDRToneMap" tags, and back. Nil if there are none in the
-// first form, or if a value is missing.
+// Replace the "hdrgm" properties of other programs by "HDRToneMap" tags, and back. Nil if there are none to replace, or
+// if a value is missing.
 Ref<LXImageMetadata> LXGainMapFromCommonForm(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadata> LXGainMapInCommonForm(const Ref<LXImageMetadata>&);
 // The XMP by which the main image announces a gain map of `length` bytes that follows it.

@@ -13,4 +13,4 @@ std::optional<std::string> LXTextOfNote(std::span<const uint8_t>, bool bigEndian
 std::vector<uint8_t> LXNoteWithText(std::string_view, bool bigEndian);
 // Swaps the bytes of a Unicode text, for a file of the other byte order.
 void LXTurnNote(std::vector<uint8_t>&);
-std::string LXTextOfUTF16(std::span<const uint8_t>, bool bigEndian);  // as far as a 0
+std::string LXTextOfUTF16(std::span<const uint8_t>, bool bigEndian);  // the text ends at the first 0

@@ -35,14 +35,14 @@ constexpr LXPressProperty kProperties[] = {{5, kDublinCore, "dc", "title", Kind:
                                            {100, kPress, "Iptc4xmpCore", "CountryCode"}};
 constexpr uint8_t kDate = 55, kTime = 60;
 
-// Calls f with the number of each field, its text and the whole of it.
+// Calls f with each field's number, its text, and all of its bytes.
 template <class F>
 void forEachField(std::span<const uint8_t> record, F f) {
   constexpr uint8_t kMark = 0x1C, kApplication = 2;
   constexpr size_t kLong = 0x8000, kMostDigits = 4;
   while (record.size() >= 5 && record[0] == kMark) {
     size_t length = size_t{record[3]} << 8 | record[4], start = 5;
-    if (length >= kLong) {  // a length of so many bytes follows
+    if (length >= kLong) {  // extended length: the lower bits tell how many bytes it takes
       const size_t digits = length - kLong;
       if (digits > kMostDigits || digits > record.size() - start) break;
       length = 0;
@@ -104,7 +104,7 @@ Ref<Tag> completed(const Tag& list, const Tag& others) {
   std::set<std::string_view> texts;
   for (const auto& tag : all.children) texts.insert(tag->text());
   for (const auto& other : others.children()) {
-    const auto next = texts.lower_bound(other->text());  // where those that begin with this text stand
+    const auto next = texts.lower_bound(other->text());  // texts that begin with this one are sorted right behind it
     if (next != texts.end() && LXIsCutFrom(other->text(), *next)) continue;
     texts.insert(next, other->text());
     all.children.push_back(other);

@@ -39,10 +39,10 @@ enum In { Main, Exif, XMP, Windows, Press, Keyword };  // camera tags, XMP, tags
 struct Place {
   Thing thing;
   In in;
-  uint16_t number = 0;  // of a tag or a field
+  uint16_t number = 0;  // of an Exif tag or an IPTC field
   uint16_t more = 0;    // the tag with a date's zone; the field with the day of a time
   std::string_view space = {}, name = {};
-  bool isCode = false;  // can't be compared, so any change makes it old
+  bool isCode = false;  // a code that can't be compared with texts, so any change outdates it
 };
 constexpr Place kPlaces[] = {
     {Title, XMP, 0, 0, kDublinCore, "title"},

@@ -10,10 +10,10 @@ std::string LXTextOfXMP(const Ref<LXImageMetadata>&, std::string_view space, std
 
 // The places that still have the old text after it was changed elsewhere.
 struct LXOldTexts {
-  std::vector<uint16_t> tags;                                             // of the main directory
-  std::vector<std::pair<std::string_view, std::string_view>> properties;  // of XMP, by namespace and name
+  std::vector<uint16_t> tags;                                             // tags of the main IFD
+  std::vector<std::pair<std::string_view, std::string_view>> properties;  // XMP properties, by namespace and name
   std::vector<uint8_t> pressFields;
-  std::vector<std::string_view> keywords;  // of LXFileTexts
+  std::vector<std::string_view> keywords;  // keywords of LXFileTexts
   bool has(const LXImageMetadataTag&) const;
 };
 // The tags must have been made from the properties. If a whole dictionary or the XMP was removed,

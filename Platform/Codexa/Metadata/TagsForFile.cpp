@@ -8,9 +8,9 @@
 #include "Codexa/Metadata/SharedTexts.h"
 #include "Lattix/ColorInSRGB.h"
 
-// Catalogues calculate the sensor's size, and so the angle of view, from the image's size and these tags, which
-// have the pixels in a stretch of the sensor. They are scaled with the image. For a cropped one they would give a
-// smaller sensor, and are removed.
+// Updates the focal plane resolution: how many pixels an inch or centimetre of the sensor has. Catalogues calculate the
+// sensor's size from it and from the image's size, and so the angle of view. It is scaled with the image. For a cropped
+// image it would give a smaller sensor, so it is removed.
 static void scaleFocalPlane(LXTagDirectory& exif, const LXWrittenPicture& p) {
   const auto record = p.record();
   if (!record || (p.hasItsFirstSize() && !p.isCropped()) || !record->width || !record->height) return;

@@ -45,7 +45,7 @@ class Reader {
 
   Ref<LXImageMetadata> read(std::span<const uint8_t> xmp) {
     if (xmp.size() > INT32_MAX) return nullptr;
-    while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs end it as C does
+    while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs append a terminating zero
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
     return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
@@ -57,7 +57,7 @@ class Reader {
   struct Element {
     Role role = Role::Outside;
     LXImageMetadataTag::Content content;
-    size_t namespaces = 0;  // declared before it
+    size_t namespaces = 0;  // how many were declared before this element
   };
 
   void stop() {
@@ -111,7 +111,7 @@ class Reader {
       case Role::Ignored: e.role = Role::Ignored;
     }
     sawRDF_ |= e.role == Role::RDF;
-    if (e.role == Role::Array || parent.role == Role::Array)  // elements go by the name of their array
+    if (e.role == Role::Array || parent.role == Role::Array)  // array elements get their array's name
       e.content = {parent.content.space, parent.content.prefix, parent.content.name};
     else if (e.role == Role::Tag)
       nameTag(e.content, name);
@@ -191,10 +191,10 @@ class Reader {
   }
 
   std::unique_ptr<XML_ParserStruct, decltype(&XML_ParserFree)> parser_;
-  std::vector<Namespace> namespaces_;  // those in force, the newest last
+  std::vector<Namespace> namespaces_;  // the declarations in scope, the newest last
   std::vector<Element> elements_;
   LXImageMetadataTag::Children tags_;
-  std::unordered_map<std::string_view, Ref<BWString>> names_;  // each once, however many tags have it
+  std::unordered_map<std::string_view, Ref<BWString>> names_;  // each name once, however many tags have it
   codexa::Budget budget_;
   bool sawRDF_ = false, stopped_ = false;
 };

@@ -61,7 +61,7 @@ struct Counts {
   }
 };
 
-// Some literals, then a match. At the end of a stretch the match is empty.
+// Some literals, then a match. The last step that `blockOf` adds has an empty match.
 struct Step {
   uint32_t literals;
   LXDeflateMatches::Match match;
@@ -270,7 +270,7 @@ size_t sizeWith(Bytes bytes, LXDeflateEffort effort) {
   return bits.end() - out.data();
 }
 
-// Chooses the effort by compressing a sample from the middle both ways.
+// Compresses a sample from the middle as a photograph and as a drawing, and chooses the effort by the sizes.
 LXDeflateEffort effortFor(Bytes bytes) {
   constexpr size_t kSample = 1 << 14;
   const Bytes sample = bytes.size() <= kSample ? bytes : bytes.subspan((bytes.size() - kSample) / 2, kSample);

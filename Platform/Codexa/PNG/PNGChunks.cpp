@@ -32,7 +32,7 @@ std::string_view takeText(Bytes& rest) {
 std::vector<uint8_t> unpacked(Bytes bytes, bool packed, codexa::Budget& budget) {
   if (!packed) return {bytes.begin(), bytes.end()};
   auto result = LXInflate(bytes, budget.left()).value_or(std::vector<uint8_t>());
-  constexpr size_t kMostTimes = 1032;  // that a deflated stream can grow
+  constexpr size_t kMostTimes = 1032;  // the highest compression ratio of DEFLATE
   budget.spend(result.empty() ? std::min<uint64_t>(budget.left(), kMostTimes * bytes.size()) : result.size());
   return result;
 }
@@ -121,7 +121,7 @@ void readText(const Text& text, codexa::Budget& budget, LXPNGChunks& chunks) {
 std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
   LXPNGChunks chunks;
   std::vector<Text> texts, forPeople;  // `texts` has metadata, and only the first of each keyword
-  std::optional<Bytes> profile;        // the first, whatever it holds
+  std::optional<Bytes> profile;        // of the first "iCCP" chunk, valid or not
   for (size_t at = 8; at + 12 <= file.size();) {
     const size_t length = BWBigNumber(file, at);
     if (length > file.size() - at - 12) break;

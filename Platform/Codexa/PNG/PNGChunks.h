@@ -1,5 +1,5 @@
 // The chunks of a PNG file. What stands beside the pixels is read and written here: libpng would unpack texts that
-// nobody wants, and refuses sound profiles. Internal to Codexa.
+// nobody wants, and refuses some valid profiles. Internal to Codexa.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -17,7 +17,7 @@ struct LXPNGChunks {
   std::span<const uint8_t> color;                // "cICP"
   LXLightLevel light;
   std::vector<uint8_t> profile;
-  // Chunks with these may also follow the pixels. Some programs write them as texts.
+  // Exif, XMP and image resources. Their chunks may also follow the pixels, and some programs write them as texts.
   std::vector<uint8_t> exif, xmp, resources;
   LXFileTexts texts;  // texts for people, such as comments
 };

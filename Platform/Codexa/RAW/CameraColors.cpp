@@ -132,7 +132,7 @@ std::optional<LXMatrix3> LXCameraColors::balancedToXYZ(LXChromaticity white) con
   LXMatrix3 toXYZ;
   if (!neutral || !LXMatrix3Invert(matrixUnder(white), toXYZ)) return {};
   const auto seen = LXMatrix3Apply(toXYZ, *neutral);
-  // Adapting from this white with its own luminance also scales that to 1.
+  // `seen` has its own luminance, which the adaptation scales to 1.
   auto m = LXMatrix3Multiply(LXAdaptationToD50(seen), LXMatrix3Multiply(toXYZ, diagonal(*neutral)));
   // For light with almost no blue the adaptation is limited. This corrects the rest, so that
   // white is white by candles, too.

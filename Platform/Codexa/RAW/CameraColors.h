@@ -11,10 +11,10 @@ inline constexpr LXChromaticity kLXDaylight{0.3127, 0.3290};
 
 class LXCameraColors {
  public:
-  LXCameraColors();  // sees as linear sRGB does
+  LXCameraColors();  // a camera whose colours are linear sRGB
   // With a matrix from XYZ to the camera's colours. Nullopt if it has no inverse.
   static std::optional<LXCameraColors> withMatrix(const LXMatrix3&);
-  // With "ColorMatrix1" and its kin. `Lookup` finds them by their tags in DNG files, or by their names.
+  // With "ColorMatrix1" and the related values of DNG. `Lookup` finds them by their tags or by their names.
   using Lookup = std::function<std::vector<double>(uint16_t tag, const char* name)>;
   static std::optional<LXCameraColors> withDNGValues(const Lookup&);
   static std::optional<LXCameraColors> withArray(const Ref<BWArray>&);

@@ -60,7 +60,7 @@ bool isCR2(std::span<const uint8_t> file) { return file.size() > 10 && file[8] =
 
 std::vector<codexa::Area> badAreas(Fields fields) {
   std::vector<codexa::Area> bad;
-  fields.whole();  // the mosaic's phase
+  fields.whole();  // BayerPhase
   const size_t points = fields.whole(), areas = fields.whole();
   for (size_t i = 0; fields.sound && i < points + areas; i++) {
     const size_t top = fields.whole(), left = fields.whole();
@@ -160,9 +160,9 @@ const char* LXDNGTags::whyUnsupported() const {
   uint32_t colors = 0;
   bool sound = true;
   for (auto fields : opcodes(bytes(kLinearOpcodes), kMapPolynomial)) {
-    fields.take(16);  // the area
+    fields.take(16);  // top, left, bottom, right
     const uint32_t plane = fields.whole();
-    fields.take(12);  // planes and steps
+    fields.take(12);  // the number of planes, the row pitch, the column pitch
     sound &= plane < 3 && fields.whole() <= kHighestDegree && fields.sound;
     colors |= sound ? 1U << plane : 0;
   }

@@ -5,16 +5,17 @@
 
 class LXDNGTags {
  public:
-  // Files other than DNG have none of these tags; then nothing changes.
+  // For files other than DNG, the object has no tags, and changes nothing.
   LXDNGTags(std::span<const uint8_t> file, const LXTagDirectory& main);
   void describe(LXDevelopment&) const;
-  // Whether the file has the light's white, but not how the camera sees it.
+  // Whether the file has AsShotWhiteXY, but not AsShotNeutral.
   bool tellsLight() const;
-  codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;  // this and the next refer to the tags
+  // The results of these two functions refer to the memory of this object.
+  codexa::RAWDecoder::Correct correction(const codexa::RAWShot&) const;
   codexa::RAWDecoder::StoredCorrections storedCorrections() const;
   codexa::UnevenBlack unevenBlack(const codexa::RAWShot&) const;
   std::optional<std::vector<uint8_t>> rowsOfTiles(std::span<const uint8_t> file) const;
-  size_t widthOfCompressedTiles() const;  // 0 for others
+  size_t widthOfCompressedTiles() const;  // 0 if there are none
   const char* whyUnsupported() const;     // null for a file that can be read
 
  private:
@@ -28,11 +29,12 @@ class LXDNGTags {
   codexa::BlackPattern blackPattern() const;
   codexa::Site moved(const codexa::RAWShot&) const;
   LXTagDirectory sensor_;  // the IFD of the sensor image
-  LXTagDirectory tags_;    // the same, and the main IFD's tags
+  LXTagDirectory tags_;    // the tags of the sensor image's IFD and of the main one
 };
 
-// Whether a TIFF file declares a sensor image; whether all its other images are previews; and whether it may have a
-// sensor image, since most such files begin with a preview that looks like any TIFF.
+// Whether a TIFF file declares a sensor image.
 bool LXTIFFIsRAW(std::span<const uint8_t> file);
+// Whether a TIFF file has a sensor image, and all its other images are previews.
 bool LXTIFFHasOnlySensorsPicture(std::span<const uint8_t> file);
+// Whether a file may have a sensor image. Most RAW files begin with a preview that looks like any TIFF image.
 bool LXTIFFMayBeRAW(std::span<const uint8_t> file);

@@ -20,9 +20,9 @@ double noisePower(const LXDevelopment& d) {
   return std::clamp(told < kMostApart * usual ? told : usual, kLeast, kMost);
 }
 
-// Converts a DNG's NoiseProfile to such a multiple. The profile has two numbers for all colours, or for each: how fast
-// the variance grows with the linear value, which is 1 for white, and the variance at 0. The result has the same
-// variance in dark parts of an image, where noise is most visible.
+// Converts a DNG's NoiseProfile to the multiple of the usual variance that noisePower() returns. The profile has two
+// numbers for all colours, or for each: how fast the variance grows with the linear value, which is 1 for white, and
+// the variance at 0. The result has the same variance in dark parts of an image, where noise is most visible.
 std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   constexpr double kUsualGrowth = 1.0 / 30000, kUsualInBlack = kUsualGrowth / 16000, kDark = 0.05;
   if (profile.empty() || profile.size() % 2) return {};
@@ -30,7 +30,8 @@ std::optional<double> noisePowerOf(const std::vector<double>& profile) {
   for (size_t i = 0; i < profile.size(); i += 2)
     variance += 2 * (profile[i] * kDark + profile[i + 1]) / static_cast<double>(profile.size());
   if (!(variance > 0)) return {};
-  // The slope is proportional to the power, and the variance at 0 to its square.
+  // The variance grows in proportion to the noise power, and at 0 it is proportional to the power's square. This solves
+  // the quadratic equation.
   const double half = kDark * kUsualGrowth / kUsualInBlack / 2;
   return std::sqrt(half * half + variance / kUsualInBlack) - half;
 }

@@ -12,7 +12,7 @@ struct LXLensCorrection {
   codexa::RadialTable table;  // empty for no correction
   Circle distortion, vignette;
   std::array<double, 2> tangential{};
-  bool isWarped = false;        // by the factors or the tangential terms
+  bool isWarped = false;        // an opcode corrects the distortion
   bool vignetteIsLast = false;  // the gains apply after the distortion was corrected, not before
   bool expected = false;        // the file asks for it
 };
@@ -24,8 +24,8 @@ struct LXDevelopment {
   LXCameraColors colors;
   LXChromaticity light = kLXDaylight;
   double baselineExposure = 0;
-  std::optional<double>
-      noisePower;  // the noise's variance, as a multiple of what is usual at ISO 100; nullopt if it isn't known
+  // The noise's variance, as a multiple of what is usual at ISO 100; nullopt if it isn't known.
+  std::optional<double> noisePower;
   LXLensCorrection lens;
 
   // Reads colours, exposure and noise from a DNG's values, which take precedence over those in `shot`.

@@ -3,7 +3,7 @@
 namespace codexa {
 namespace {
 
-// The radius reaches to the farthest corner.
+// Reads the centre of a correction. The circle's radius is the distance to the image's farthest corner.
 LXLensCorrection::Circle readCircle(Fields& fields, const RAWShot& shot) {
   const double width = static_cast<double>(shot.width), height = static_cast<double>(shot.height);
   const double x = fields.real() * width, y = fields.real() * height;
@@ -11,7 +11,7 @@ LXLensCorrection::Circle readCircle(Fields& fields, const RAWShot& shot) {
 }
 
 constexpr std::array<float, 4> kNoChange{1, 1, 1, 1};
-constexpr size_t kGain = 3;  // in a table, behind the factors for three colours
+constexpr size_t kGain = 3;  // index of the gain in a table's entries, after the factors for red, green and blue
 float lookUp(const RadialTable& table, double radius, size_t column) {
   const double place = std::clamp<double>(radius * kRadialSteps, 0, kRadialSteps);
   const size_t before = std::min(static_cast<size_t>(place), kRadialSteps - 1);
@@ -40,7 +40,7 @@ void warp(Fields fields, const RAWShot& shot, bool isFisheye, LXLensCorrection& 
   constexpr size_t kRadialTerms = 4;
   const size_t planes = fields.whole();
   if (planes != 1 && planes != 3) return;
-  double terms[3][kRadialTerms + 2]{};  // and two tangential ones
+  double terms[3][kRadialTerms + 2]{};  // the radial terms, then two tangential ones
   for (size_t plane = 0; plane < planes; plane++)
     for (double& term : std::span(terms[plane]).first(kRadialTerms + (isFisheye ? 0 : 2))) term = fields.real();
   const auto circle = readCircle(fields, shot);

@@ -70,7 +70,7 @@ inline std::vector<Opcode> opcodes(std::span<const uint8_t> list) {
   return found;
 }
 
-// The parameters of each opcode of that kind.
+// Returns the parameters of each opcode with the ID `wanted`.
 inline std::vector<Fields> opcodes(std::span<const uint8_t> list, OpcodeID wanted) {
   std::vector<Fields> found;
   for (const auto& opcode : opcodes(list))

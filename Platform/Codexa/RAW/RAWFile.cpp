@@ -24,7 +24,7 @@ constexpr size_t kMostPixelsInAByte = 1024;
 // The bytes that LibRaw needs for each pixel: the sensor's value, four colours, and the three that are shown. Images in
 // half size have the colours of every fourth pixel.
 constexpr uint64_t kSensorBytes = 2, kDevelopedBytes = kSensorBytes + 8 + 3, kHalvedBytes = kSensorBytes + (8 + 3) / 4;
-constexpr LXPixelKind kFinished;  // of LibRaw's own pictures
+constexpr LXPixelKind kFinished;  // the pixels of images that LibRaw has developed
 constexpr const char* kNoMemory = "There is no memory for the picture.";
 // LibRaw has large tables on its stack, and recurses into nested headers.
 constexpr size_t kStackBytes = 1 << 20;
@@ -105,7 +105,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> sensorProperties(const Ref<BWDictionary>& options) const override {
     const std::lock_guard turn(lock_);
     if (!std::exchange(lookedUpLens_, true) && development_.lens.table.empty()) {
-      const auto& crop = decoder_->shot().crop;  // the whole image that the lens has drawn
+      const auto& crop = decoder_->shot().crop;  // its middle is taken for the lens's optical centre
       const double x = static_cast<double>(crop.width) / 2, y = static_cast<double>(crop.height) / 2;
       auto& lens = development_.lens;
       lens.table = decoder_->lens();
@@ -188,7 +188,8 @@ class Reader : public LXFileReader {
       BWLog("codexa", "raw").log(BWLog::Default, "The RAW file is damaged; some pixels are guessed.");
   }
 
-  // For half size, LibRaw only reduces mosaics.
+  // Cuts the crop out of a developed image. If half the size was asked for, LibRaw only reduces mosaics; others come in
+  // full size.
   Ref<LXImage> cropped(const uint8_t* colors, size_t width, size_t height) const {
     const auto& crop = development_.shot.crop;
     const size_t step = 3 * width < 2 * development_.shot.width ? 2 : 1;
@@ -212,7 +213,7 @@ class Reader : public LXFileReader {
   const Ref<BWData> file_;
   const LXDNGTags dng_;
   Ref<BWDictionary> properties_;
-  mutable std::mutex lock_;  // over what follows
+  mutable std::mutex lock_;  // guards the members below
   const std::unique_ptr<codexa::RAWDecoder> decoder_;
   mutable LXDevelopment development_;
   mutable bool lookedUpLens_ = false;

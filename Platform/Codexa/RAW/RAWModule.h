@@ -21,14 +21,14 @@ struct Site {
 };
 
 struct RAWShot {
-  size_t width = 0, height = 0;  // of the sensor's picture
-  Site corner;                   // where it begins in the unpacked data, which also have covered pixels
-  Area crop;                     // its visible part
+  size_t width = 0, height = 0;  // the sensor image without covered pixels
+  Site corner;                   // the image's offset in the unpacked data, which include covered pixels
+  Area crop;                     // the part of the image to show
   double wider = 1, higher = 1;  // by how much it was stretched, if pixels aren't square; 0 if they are rotated by 45°
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel
   int orientation = 1;
   std::array<double, 9> xyzToCamera{};
-  std::array<double, 3> neutral{};  // the camera's colour of white as shot; zeroes when it isn't known
+  std::array<double, 3> neutral{};  // the camera's values for white in this light; zeroes if unknown
   bool hasOwnColors = true;         // otherwise LibRaw has converted them to linear sRGB
   std::string make, model;
   double sensitivity = 0, seconds = 0, aperture = 0, focalLength = 0;  // 0 when not told
@@ -50,12 +50,13 @@ struct BlackPattern {
 
 // By how much the black level differs between parts of the sensor image.
 struct UnevenBlack {
-  std::vector<float> columns, rows;  // in each of them; empty for none
+  std::vector<float> columns, rows;  // for each column and row; empty if they don't differ
   Site moved;                        // the image's offset from the corner at which the levels begin
-  BlackPattern pattern;              // of pixels with all colours
+  BlackPattern pattern;              // only for pixels that have all colours
 };
 
-// Bad pixels, in the coordinates of all unpacked data: those in the areas, and those with this value in each colour.
+// Bad pixels: all within the areas, which are in the coordinates of all unpacked data, and all samples with this value.
+// If a pixel has several colours, only those with the value are bad.
 struct BadPixels {
   std::vector<Area> areas;
   std::optional<uint32_t> value;
@@ -65,10 +66,10 @@ struct BadPixels {
 // StoredCorrections, all unpacked data with the values that the file has, where black is 0.
 struct SensorValues {
   uint16_t* values = nullptr;
-  size_t width = 0, height = 0, samples = 1, pitch = 0;  // values from row to row
+  size_t width = 0, height = 0, samples = 1, pitch = 0;  // pitch: values from one row to the next
   int black = kSensorBlack;
-  static constexpr size_t kPeriod = 6;              // of every mosaic
-  std::array<uint8_t, kPeriod * kPeriod> colors{};  // of its first sites, row by row; zeroes where there is none
+  static constexpr size_t kPeriod = 6;              // all mosaics repeat after 6 pixels, across and down
+  std::array<uint8_t, kPeriod * kPeriod> colors{};  // of the mosaic's first 6 × 6 pixels; zeroes if there is no mosaic
 
   uint16_t* row(size_t y) const { return values + y * pitch; }
 };
@@ -91,18 +92,19 @@ class RAWDecoder {
   // no bytes for a damaged one.
   using Rows = std::function<std::optional<std::vector<uint8_t>>()>;
   virtual void setRows(Rows) = 0;
-  virtual void setTileWidth(size_t) = 0;  // of compressed tiles; 0 for others
-  virtual void setAlone(bool) = 0;        // whether the functions below start no threads
+  virtual void setTileWidth(size_t) = 0;  // for compressed tiles; 0 if there are none
+  virtual void setAlone(bool) = 0;        // if true, the functions below start no threads
   // Call this on another thread from time to time while pixels are read. If that takes far longer than the file's
   // length explains, it ends soon, and the file counts as damaged.
   virtual void endIfEndless() = 0;
   // Writes one value for each pixel of a mosaic, otherwise four. Returns false for damaged files.
   virtual bool readSensor(uint8_t* pixels, size_t rowBytes) = 0;
-  virtual bool finish(bool halfSize, const TakePicture&) = 0;  // in sRGB, without crop and orientation
-  virtual bool hasGuessed() const = 0;                         // whether some pixels of the last image were guessed
-  virtual std::vector<uint8_t> previewJPEG() = 0;              // empty when there is none
-  virtual bool previewPicture(const TakePicture&) = 0;         // one that isn't compressed
-  virtual RadialTable lens() const = 0;  // up to the corner of the crop; empty for lenses that aren't known
+  // Develops the image in sRGB, without crop and orientation.
+  virtual bool finish(bool halfSize, const TakePicture&) = 0;
+  virtual bool hasGuessed() const = 0;                  // whether some pixels of the last image were guessed
+  virtual std::vector<uint8_t> previewJPEG() = 0;       // empty when there is none
+  virtual bool previewPicture(const TakePicture&) = 0;  // an uncompressed preview
+  virtual RadialTable lens() const = 0;                 // up to the crop's corner; empty for unknown lenses
 };
 
 struct RAWModule {

@@ -21,7 +21,7 @@ struct Steps {
 struct Region {
   Steps down, across;
   size_t firstPlane = 0, endPlane = 0;
-  bool isMosaic = false;  // in which the planes are those of the sites' colours
+  bool isMosaic = false;  // each pixel has one value, and its colour tells the plane
 
   Region(Fields& fields, const SensorValues& sensor, Site moved, bool ofColors)
       : isMosaic(ofColors && std::ranges::any_of(sensor.colors, [](uint8_t color) { return color > 0; })) {
@@ -62,7 +62,7 @@ void correctLight(const Region& region, const SensorValues& sensor, const Correc
   });
 }
 
-// One direction of a gain map.
+// One axis of a gain map's grid.
 struct Axis {
   size_t points = 0;
   double spacing = 0, origin = 0;

@@ -113,7 +113,7 @@ class Reader : public LXFileReader {
 
   const codexa::TIFFModule& module_;
   Ref<BWData> file_;
-  std::vector<size_t> pages_;  // the offsets of their IFDs
+  std::vector<size_t> pages_;  // the offset of each page's IFD
 };
 
 LXTag longs(const std::vector<size_t>& values) {
@@ -191,7 +191,7 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   const auto* module = LXGetTIFFModule(error);
   if (!module) return nullptr;
   LXPixelKind kind = LXPixelKindOf(d.image);
-  if (kind.sample == LXSample::Float16) kind.sample = LXSample::Float32;  // few programs read halves
+  if (kind.sample == LXSample::Float16) kind.sample = LXSample::Float32;  // few programs read half floats
   const auto tiff = as<BWDictionary>((*d.properties)[kLXImagePropertyTIFFDictionary]);
   const bool compressed = (*tiff)[kLXImagePropertyTIFFCompression]->integerValue() == kLZW;
   const LXStrips strips(d.image, kind);

@@ -165,7 +165,7 @@ bool hasItsFonts(PangoLayout* layout) {
   const Places at(pango_layout_get_iter(layout));
   do {
     const PangoLayoutRun* glyphs = pango_layout_iter_get_run_readonly(at.get());
-    if (glyphs && !isOpen(glyphs->item->analysis.font)) return false;  // null at the end of a line
+    if (glyphs && !isOpen(glyphs->item->analysis.font)) return false;  // `glyphs` is null at the end of a line
   } while (pango_layout_iter_next_run(at.get()));
   return true;
 }
@@ -202,7 +202,7 @@ static Layout laidOut(std::span<const Run> runs, std::vector<int>* ends) {
     const auto addColor = [&](const RGBA& color, auto* ofColor, auto* ofAlpha) {
       const auto part = [&](size_t i) { return static_cast<guint16>(color[i] * 65535 + 0.5); };
       paint(ofColor(part(0), part(1), part(2)));
-      if (ofAlpha) paint(ofAlpha(std::max<guint16>(part(3), 1)));  // 0 would mean "not set"
+      if (ofAlpha) paint(ofAlpha(std::max<guint16>(part(3), 1)));  // an alpha of 0 would mean "not set"
     };
     using Alpha = PangoAttribute*(guint16);
     addColor(run.isHollow() ? RGBA{} : run.color, pango_attr_foreground_new, pango_attr_foreground_alpha_new);

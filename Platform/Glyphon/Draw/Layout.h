@@ -16,7 +16,7 @@ using Places = BWOwned<PangoLayoutIter, pango_layout_iter_free>;
 
 // The layout may only be used on this thread. `ends` receives the offset in the text at which each run ends.
 Layout layoutOf(std::span<const Run>, std::vector<int>* ends = nullptr);
-// If not, pango draws a box for each letter of a font that is missing or can't be opened.
+// False if a font is missing or can't be opened. Pango would then draw a box for each letter.
 bool hasItsFonts(PangoLayout*);
 std::string validText(const std::string&);  // replaces invalid UTF-8 by the replacement character
 inline double points(int pangoUnits) { return static_cast<double>(pangoUnits) / PANGO_SCALE; }

@@ -17,7 +17,7 @@ Layout layoutOf(const Passage& passage, std::vector<int>* ends = nullptr) {
   Layout layout = layoutOf(std::span(passage.runs), ends);
   constexpr PangoAlignment kAlignments[] = {PANGO_ALIGN_LEFT, PANGO_ALIGN_LEFT, PANGO_ALIGN_CENTER, PANGO_ALIGN_RIGHT};
   pango_layout_set_alignment(layout.get(), kAlignments[static_cast<int>(passage.alignment)]);
-  // With this, pango swaps left and right for right-to-left text, which only natural alignment wants. The letters are
+  // Pango then swaps left and right for right-to-left text, which is only wanted for natural alignment. The letters are
   // in the right order either way.
   pango_layout_set_auto_dir(layout.get(), passage.alignment == Alignment::Natural);
   return layout;
@@ -59,7 +59,7 @@ void forEachStretch(cairo_t* cairo, PangoLayout* layout, const std::vector<Run>&
   const Places at(pango_layout_get_iter(layout));
   do {
     const PangoLayoutRun* glyphs = pango_layout_iter_get_run(at.get());
-    if (!glyphs) continue;  // the end of a line
+    if (!glyphs) continue;  // `glyphs` is null at the end of a line
     PangoRectangle place;
     pango_layout_iter_get_run_extents(at.get(), nullptr, &place);
     double x = points(place.x), y = points(pango_layout_iter_get_baseline(at.get()));

@@ -9,7 +9,7 @@
 #include "Quarn/Lens.h"
 
 inline constexpr uint32_t kBankSpare = 48;
-inline constexpr uint32_t kBankMostTaps = 19;  // along one axis
+inline constexpr uint32_t kBankMostTaps = 19;  // the largest number of taps along one axis
 // How many rows of weighted sums are made at a time, so that each source row is read once for all of them. Reductions
 // read more source rows, which leaves room in the caches for fewer sums.
 inline constexpr uint32_t kBankRowsAtOnce = 8, kBankReducedRowsAtOnce = 4;
@@ -18,7 +18,7 @@ inline constexpr float kBankStepsToOne = 16384, kBankRim = 32768;
 // What the pixels of a texture mean, beyond what its format says.
 struct QuarnBankCoding {
   bool opaque = false;         // of a source: alpha is 1, whatever is stored
-  bool gray = false;           // its one channel stands for red, green and blue; a source is opaque
+  bool gray = false;           // one channel stands for red, green and blue; a source is opaque
   bool clampsToAlpha = false;  // of a destination: colours are clamped to alpha
   bool curved = false;         // the colours, divided by alpha, have the sRGB curve
 };
@@ -73,7 +73,7 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   // steps of 2 and 4 have 10 and 18 taps and make kBankReducedRowsAtOnce rows.
   void (*weighDown)(const float* const* rows, uint32_t first, uint32_t taps, uint32_t step, const float* weights,
                     uint32_t count, float* const* out);
-  // The same along a single row.
+  // Weighted sums along a single row, with steps, taps and weights as for weighDown().
   void (*weighAcross)(const float* in, uint32_t taps, uint32_t step, const float* weights, uint32_t count, float* out);
   // out[x] is the weighted sum of taps[x]. `in` must begin at the pixel taps[0].first.
   void (*interpolate)(const float* in, const QuarnBankTaps<4>*, uint32_t count, float* out);
@@ -112,12 +112,14 @@ struct QuarnBankFunctions : QuarnBankRowFunctions<float> {
   // Non-maximum suppression: marks pixels as weak or strong edges by the two thresholds, if their gradient is longer
   // than those of their neighbours along its direction.
   void (*ridges)(const float* const* rows, uint32_t count, uint32_t stride, float low, float high, float* out);
-  void (*continueEdges)(const float* const* rows, uint32_t count, float* out);  // weak beside strong becomes strong
-  void (*drawEdges)(const float* edges, uint32_t count, float* out);            // makes pixels: strong edges are white
+  // Weak edges next to strong ones become strong.
+  void (*continueEdges)(const float* const* rows, uint32_t count, float* out);
+  void (*drawEdges)(const float* edges, uint32_t count, float* out);  // makes pixels: strong edges are white
 
   // Statistics: each function adds a row to the totals that it is given.
   void (*sum)(const float* in, uint32_t count, double sums[4]);
-  void (*sumBytes)(const uint8_t* pixels, uint32_t count, double sums[4]);  // of four bytes each, in their order
+  // Pixels have four bytes, and the sums are in the order of these.
+  void (*sumBytes)(const uint8_t* pixels, uint32_t count, double sums[4]);
   void (*extremes)(const float* in, uint32_t count, float least[4], float most[4]);
   // All bins of red come first, then those of green, blue and alpha.
   void (*bin)(const float* in, uint32_t count, const float low[4], const float high[4], uint32_t bins,

@@ -163,7 +163,8 @@ class Weighing {
         window_(windowOver(source, left_, spanOf(width), spanOf(sums.rowsAtOnce()))),
         rows_(spanOf(kRunLength / sums.step), sums.rowsAtOnce()) {}
 
-  // Puts each run of the rows from y on where to(row, x) says, and then calls f(row, x, count, pixels).
+  // Computes the rows from y on, one run of pixels at a time. Each run is written to to(row, x), and then f(row, x,
+  // count, pixels) is called.
   template <class To, class F>
   void eachRun(int64_t y, uint32_t rows, const To& to, const F& f) {
     const auto& bank = bankFunctions();
@@ -187,7 +188,7 @@ class Weighing {
   }
 
  private:
-  uint32_t spanOf(uint32_t count) const {  // in pixels of the source
+  uint32_t spanOf(uint32_t count) const {  // returns the number of source pixels for `count` pixels
     return (count - 1) * sums_.step + static_cast<uint32_t>(sums_.weights.size());
   }
 

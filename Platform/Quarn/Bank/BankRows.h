@@ -12,7 +12,7 @@
 
 namespace quarn {
 
-const QuarnBankFunctions& bankFunctions();  // for this CPU
+const QuarnBankFunctions& bankFunctions();  // the functions for this CPU
 
 template <class T>
 const QuarnBankRowFunctions<T>& rowFunctions() {
@@ -23,7 +23,7 @@ const QuarnBankRowFunctions<T>& rowFunctions() {
 }
 
 bool isBytes(const qrn_texture&);                    // whether a pixel is four bytes
-bool hasCurve(const qrn_texture&, QuarnBankCoding);  // by its format or by the coding
+bool hasCurve(const qrn_texture&, QuarnBankCoding);  // whether values have the sRGB curve, by the format or the coding
 
 // The region's part of a texture, as a texture that shares its memory.
 qrn_texture partOf(const qrn_texture&, const QRNRegion&);
@@ -43,7 +43,7 @@ struct Source {
   std::shared_ptr<Source> madeOf;
 
   template <class T>
-  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // one row; for several, make a Reader
+  void read(int64_t x, int64_t y, uint32_t count, T* out) const;  // reads one row; for several rows, create a Reader
   void expect(int64_t x, int64_t y, uint32_t count) const {
     if (!making) prefetch(texture, x - left, y - top, count);
   }
@@ -141,7 +141,7 @@ template <class T = float, class Fill>
 Window<T, Fill> windowOf(uint32_t width, uint32_t height, Fill fill) {
   return {width, height, std::move(fill)};
 }
-// Over `width` columns of a source, from x on.
+// Returns a window of `height` rows over `width` columns of a source, from x on.
 template <class T = float>
 auto windowOver(const Source& source, int64_t x, uint32_t width, uint32_t height) {
   return windowOf<T>(width, height, Reader<T>(source, x, width));
@@ -178,8 +178,8 @@ inline constexpr uint32_t kTileWidth = 512, kTileHeight = 128, kRunLength = 128;
 bool comparesBytes(const Source&, const Destination&);
 bool hasAlphaInCurve(const Source&, const Tile& read);
 
-// The eachTile() of such kernels: calls f<T>(tile), where T is the type of the rows to use (uint8_t or float). The
-// reaches are how far the kernel reads beyond a pixel. Tiles of bytes are wider.
+// Like eachTile(), for kernels that only compare values: calls f<T>(tile), where T is the type of the rows to use
+// (uint8_t or float). The reaches are how far the kernel reads beyond a pixel. Tiles of bytes are wider.
 template <class F>
 void eachTileToCompare(const Source& s, const Destination& d, uint32_t width, uint32_t height, uint32_t reachX,
                        uint32_t reachY, const F& f) {
@@ -202,7 +202,7 @@ struct BothWays {
   uint32_t rowsAtOnce() const { return step == 1 ? kBankRowsAtOnce : kBankReducedRowsAtOnce; }
 };
 void weighBothWays(const Source&, const Destination&, const BothWays&);
-RowMaking makingBothWays(BothWays);  // with a step of 1
+RowMaking makingBothWays(BothWays);  // `step` must be 1
 
 }  // namespace quarn
 

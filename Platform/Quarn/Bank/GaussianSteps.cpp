@@ -18,7 +18,7 @@ constexpr double kLeastLeft = kEnlarging + 0.000001;
 Taps tapsOf(double variance, bool reduced) {
   Taps taps{};
   const double sigma = std::sqrt(variance);
-  if (!reduced) {  // the integral of the curve over each pixel
+  if (!reduced) {  // each tap is the integral of the Gaussian over its pixel
     const double a = 0.7071067811865476 / sigma;
     for (int i = 0; i <= kMostReach; ++i) taps[i] = 0.5 * (std::erf((0.5 - i) * a) - std::erf((-0.5 - i) * a));
   } else if (sigma < 0.570644) {  // too narrow to sample: a fitted formula

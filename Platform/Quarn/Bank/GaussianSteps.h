@@ -7,13 +7,13 @@
 struct QKBGaussianSteps {
   static constexpr double kWide = 3;  // from this sigma on, reducing first is faster
   static constexpr int kMostReach = 9;
-  using Taps = std::array<double, kMostReach + 1>;  // the middle one first
+  using Taps = std::array<double, kMostReach + 1>;  // from the middle tap outwards
 
   QKBGaussianSteps(double sigma, bool shrinks);
 
-  int quarterings = 0, halvings = 0;  // in this order
-  int factor = 1;                     // by which all reductions together divide the size
-  int passes = 0;                     // each with these taps
+  int quarterings = 0, halvings = 0;  // how often the size is divided by 4, and then by 2
+  int factor = 1;                     // the factor by which all reductions together divide the size
+  int passes = 0;                     // number of blurs after these reductions, each with the taps below
   Taps taps{};
   int reach = 0;  // distance of the outermost tap
 };

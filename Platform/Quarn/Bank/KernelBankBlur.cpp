@@ -32,7 +32,8 @@ struct Pass : BothWays {
   Span varies(Span s) const { return {floorOf(s.first - beyond(), step) - 1, floorOf(s.last + beyond(), step) + 1}; }
 };
 
-// Reductions are specified as bilinear reads between two pixels, in both directions from the centre of `step` pixels.
+// A bilinear sample for reductions: its distance from the centre of the pixels that become one, and its weight. Another
+// sample lies on the opposite side of the centre.
 struct Read {
   double distance, weight;
 };

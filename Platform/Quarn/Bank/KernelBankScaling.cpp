@@ -22,7 +22,7 @@ float threeLobes(float x) {
 
 // The taps of each pixel of the destination, along one axis.
 struct Axis {
-  const int64_t to;  // the destination's first pixel
+  const int64_t to;  // position of the destination's first pixel
   const double scale;
   std::vector<Taps> taps;
 

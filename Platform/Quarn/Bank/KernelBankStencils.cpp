@@ -15,11 +15,11 @@ namespace {
 struct Stage {
   std::vector<Tap> taps;
   std::vector<float> weights;
-  int64_t across = 0, down = 0;  // how far to each side of a tile it is needed
-  int64_t height = 1;            // how many of its rows are needed at a time
+  int64_t across = 0, down = 0;  // how many pixels of the stage are needed on each side of a tile
+  int64_t height = 1;            // how many rows of the stage are needed at a time
 };
 
-// stages[0] is the source.
+// Groups the taps by stage, and computes what each stage needs. stages[0] is the source.
 std::vector<Stage> stagesOf(const std::vector<Tap>& taps) {
   std::vector<Stage> stages(taps.back().stage + 1);
   for (auto t = taps.rbegin(); t != taps.rend(); ++t) {

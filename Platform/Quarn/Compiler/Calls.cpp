@@ -91,7 +91,7 @@ Value* CallEmitter::source(IRBuilder<>& b, Thread& t, const Input& in, QRNDataTy
 
 Value* CallEmitter::argument(IRBuilder<>& b, Thread& t, const Parameter& p, const std::vector<Input>& inputs) {
   if (inputs.size() == 1) return source(b, t, inputs[0], p.type, p.address);
-  // A structure from its members.
+  // Builds a structure from its members.
   Value* whole = variable(t, emit.i8, p.size);
   for (size_t i = 0; i < inputs.size(); i++) {
     const Member& m = p.members[i];

@@ -41,7 +41,7 @@ void Divergence::addDivergentPhis(BasicBlock& fork) {
   SmallVector<BasicBlock*, 8> joins;
   frontier.calculate(joins);
   for (BasicBlock* join : joins)
-    if (!loops.isLoopHeader(join))  // which all threads enter from the same block
+    if (!loops.isLoopHeader(join))  // all threads enter a loop from the same block
       for (PHINode& phi : join->phis())
         if (!phi.hasConstantValue()) add(&phi);
 

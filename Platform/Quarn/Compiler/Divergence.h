@@ -23,7 +23,7 @@ class Divergence {
   const llvm::PostDominatorTree& postDominators;
   const llvm::LoopInfo& loops;
   llvm::DenseSet<const llvm::Value*> found;
-  llvm::SmallVector<llvm::Value*, 32> fresh;  // whose users are still to be added
+  llvm::SmallVector<llvm::Value*, 32> fresh;  // divergent values whose users are still to be added
 };
 
 }  // namespace quarn

@@ -64,7 +64,7 @@ Value* Lanes::copy(Instruction& i, Operands operand) {
 }
 
 Value* Lanes::arithmetic(Instruction& i, Value* mask) {
-  if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // idle lanes must not divide by 0
+  if (i.isIntDivRem() && !isa<Constant>(i.getOperand(1))) {  // inactive lanes must not divide by 0
     Value* divisor = b.CreateSelect(mask, wide(i.getOperand(1)), ConstantInt::get(wideType(i.getType()), 1));
     return b.CreateBinOp(cast<BinaryOperator>(i).getOpcode(), wide(i.getOperand(0)), divisor);
   }
@@ -132,9 +132,9 @@ Value* Lanes::lookUp(Instruction& i) {
   Value* index = wide(address->getOperand(address->getNumIndices()));
   match(index, m_ZExt(m_Value(index)));
   if (Value * whole; match(index, m_And(m_Value(whole), m_SpecificInt(kEntries - 1))))
-    index = whole;  // permutations ignore the other bits
+    index = whole;  // permutations only use the lowest bits of an index
   index = b.CreateZExtOrTrunc(index, wideType(emit.i32));
-  const unsigned width = count / 2;  // of a vector register
+  const unsigned width = count / 2;  // number of lanes of a vector register
   const auto pick = [&](Value* part, unsigned first) {
     Value* entries = b.CreateAlignedLoad(FixedVectorType::get(emit.f32, width), emit.at(b, table, 4 * first), Align(4));
     return b.CreateIntrinsic(width == kEntries ? Intrinsic::x86_avx512_permvar_sf_512 : Intrinsic::x86_avx2_permps, {},

@@ -9,7 +9,8 @@ namespace quarn {
 // hold any value, and have no effect.
 class Lanes {
  public:
-  using Parts = llvm::SmallVector<llvm::Value*, 4>;  // one for each element of a value that is a vector itself
+  // Several if the original value is a vector: one for each of its elements.
+  using Parts = llvm::SmallVector<llvm::Value*, 4>;
 
   Lanes(Emitter& e, llvm::IRBuilder<>& b, const Divergence& d, const llvm::LoopInfo& l, unsigned count)
       : emit(e), b(b), divergence(d), loops(l), count(count) {}
@@ -19,13 +20,13 @@ class Lanes {
   void add(llvm::Instruction&, llvm::Value* mask);
 
   bool isUniform(const llvm::Value* v) const { return !divergence.contains(v); }
-  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // of its parts
+  llvm::SmallVector<llvm::Type*, 4> typesOf(const llvm::Value*) const;  // types of the value's parts
   Parts& partsOf(const llvm::Value* v) { return values[v]; }
-  llvm::Value* asItIs(llvm::Value*);                      // lanes only if divergent
-  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always lanes, also if uniform
+  llvm::Value* asItIs(llvm::Value*);                      // a vector if the value is divergent, otherwise a scalar
+  llvm::Value* wide(llvm::Value*, unsigned element = 0);  // always a vector, even if the value is uniform
 
   llvm::Value* any(llvm::Value* mask) { return b.CreateIsNotNull(bitsOf(mask)); }
-  llvm::Value* variable(llvm::Type*);  // on the stack of the function that is being built
+  llvm::Value* variable(llvm::Type*);  // creates a variable on the stack of the function that is being built
 
   llvm::Value* everyone = nullptr;  // the mask of the blocks that all threads reach
 
@@ -42,7 +43,7 @@ class Lanes {
   bool elements(llvm::Instruction&, Parts& result);
   Parts laneByLane(llvm::Instruction&, llvm::Value* mask);
 
-  // In LanesTextures.cpp.
+  // Defined in LanesTextures.cpp.
   struct TextureCall;
   bool texture(llvm::Instruction&, llvm::Value* mask, Parts& result);
   bool moveTogether(const llvm::Value*, const llvm::Loop&) const;
@@ -64,8 +65,8 @@ class Lanes {
   const unsigned count;
   llvm::BasicBlock* const start = b.GetInsertBlock();  // where the code for these threads begins
   llvm::DenseMap<const llvm::Value*, Parts> values;
-  llvm::Value* handed = nullptr;  // a qrn_lanes, for calls of the device
-  unsigned readsInLine[2] = {};   // outside of loops, and in them
+  llvm::Value* handed = nullptr;  // a qrn_lanes that is passed to the device's functions
+  unsigned readsInLine[2] = {};   // number of texture reads outside of loops, and in them
   unsigned callsInLoops = 0;
 };
 

@@ -23,9 +23,9 @@ constexpr struct TextureFunction {
                          {"qrn_write", "qrn_write_lanes", 2, TextureFunction::Writes},
                          {"qrn_write_mean", "qrn_write_mean_lanes", 2, TextureFunction::Other}};
 
-constexpr unsigned kMostReadsInLine = 4;       // each makes the program slower to compile
-constexpr unsigned kGuessedRounds = 128;       // iterations of a loop; later ones share the last guess
-constexpr unsigned kMostCallsWithRounds = 16;  // because each has guesses for all iterations on the stack
+constexpr unsigned kMostReadsInLine = 4;  // each inline read makes the program slower to compile
+constexpr unsigned kGuessedRounds = 128;  // iterations of a loop with their own guess; later ones share the last guess
+constexpr unsigned kMostCallsWithRounds = 16;  // since each call has guesses for all iterations on the stack
 
 }  // namespace
 
@@ -33,8 +33,8 @@ struct Lanes::TextureCall {
   const TextureFunction& function;
   unsigned results;
   Value *mask, *guess;
-  SmallVector<Value*, 3> common;  // the texture first
-  SmallVector<Value*, 6> planes;  // x, y and the colour to write
+  SmallVector<Value*, 3> common;  // arguments that are equal for all threads, the texture first
+  SmallVector<Value*, 6> planes;  // vectors of x, y and the colour to write
   Value* alongRow = nullptr;      // whether the threads go along a row of texels, if that is known for the whole run
 };
 
@@ -107,7 +107,7 @@ bool Lanes::moveTogether(const Value* v, const Loop& loop) const {
   }
 }
 
-// Allocates guesses, which are invalid when a run begins.
+// Allocates guesses of the texels that the next threads use. They are invalid when a run begins.
 Value* Lanes::guesses(unsigned number) {
   const uint64_t bytes = number * sizeof(qrn_guess);
   auto* all = cast<AllocaInst>(variable(ArrayType::get(emit.i8, bytes)));
@@ -188,10 +188,10 @@ std::pair<Value*, Value*> Lanes::guessedPlace(const TextureCall& call, Value* su
     return b.CreateFCmpOEQ(positions, b.CreateFAdd(b.CreateSIToFP(firsts, floats), middles));
   };
   SmallVector<Value*, 3> right;
-  if (!call.alongRow)  // those that go along a row stay on its texels, once the device has found them there
+  if (!call.alongRow)  // threads that go along a row stay on its texels, once the device has found them there
     right = {isAt(call.planes[0], x, b.CreateStepVector(wideType(emit.i32))),
              isAt(call.planes[1], y, Constant::getNullValue(wideType(emit.i32)))};
-  for (Value*& lanes : right) lanes = b.CreateFreeze(lanes);  // idle ones hold anything
+  for (Value*& lanes : right) lanes = b.CreateFreeze(lanes);  // inactive lanes may hold undefined values
   if (!call.results) right.push_back(call.mask);
   if (!right.empty()) goOnIf(b.CreateNot(any(b.CreateNot(b.CreateAnd(right)))), otherwise);
 
@@ -210,7 +210,7 @@ void Lanes::fetchAhead(const TextureCall& call, Value* row, Value* column, unsig
   for (unsigned line = 0; line < bytesOfOne * count; line += 64) {
     Value* place = b.CreateConstGEP1_64(emit.i8, b.CreateGEP(emit.i8, row, ahead), line);
     auto* fetch = b.CreateIntrinsic(Intrinsic::prefetch, {emit.pointer},
-                                    {place, b.getInt32(0), b.getInt32(3), b.getInt32(1)});  // data, to be read soon
+                                    {place, b.getInt32(0), b.getInt32(3), b.getInt32(1)});  // data, for reading soon
     fetch->setMetadata(LLVMContext::MD_alias_scope, texelScope());
   }
 }

@@ -21,7 +21,7 @@ struct Emitter {
 
   llvm::Function* function(llvm::Type* result, llvm::ArrayRef<llvm::Type*> parameters, const llvm::Twine& name,
                            bool exported = false);
-  llvm::BasicBlock* block(llvm::IRBuilder<>& b) {  // a new one, in the function that the builder is in
+  llvm::BasicBlock* block(llvm::IRBuilder<>& b) {  // creates a block in the function that the builder is in
     return llvm::BasicBlock::Create(context, "", b.GetInsertBlock()->getParent());
   }
   llvm::Value* at(llvm::IRBuilder<>& b, llvm::Value* base, uint64_t offset) {
@@ -71,7 +71,7 @@ Run buildRun(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, 
 // A function that starts a single thread, for programs with barriers. The device resumes it after each barrier.
 struct Together {
   llvm::Function* thread = nullptr;
-  uint32_t memory = 0;  // bytes of the group's variables
+  uint32_t memory = 0;  // size of the group's variables in bytes
 };
 bool buildThread(Emitter&, const Graph&, const std::vector<llvm::Function*>& parts, Together&, std::string& messages);
 

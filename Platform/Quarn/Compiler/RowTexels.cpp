@@ -11,7 +11,7 @@ namespace quarn {
 RowTexels::RowTexels(IRBuilder<>& b, unsigned count, Value* format)
     : b(b), count(count), format(format), blueFirst(is(QRN_BGRA8)) {
   formats.push_back({b.CreateOr(is(QRN_RGBA8), blueFirst), 4, &RowTexels::decodeBytes, &RowTexels::encodeBytes});
-  if (!widest) return;  // with narrow vectors, each of the others would make compiling the program 20 % slower
+  if (!widest) return;  // with narrow vectors, each further format would make compiling a program 20 % slower
   formats.push_back({is(QRN_RGBA_HALF), 8, &RowTexels::decodeHalves<4>, &RowTexels::encodeHalves});
   formats.push_back({is(QRN_RGBA16), 8, &RowTexels::decodeShorts, &RowTexels::encodeShorts});
 }

@@ -10,7 +10,7 @@ class RowTexels {
   using Color = llvm::SmallVector<llvm::Value*, 4>;
   struct Format {
     llvm::Value* isIt;  // whether the texture has this format
-    unsigned bytes;     // of a texel
+    unsigned bytes;     // size of a texel
     Color (RowTexels::*decode)(llvm::Value* texels);
     llvm::Value* (RowTexels::*encode)(llvm::ArrayRef<llvm::Value*> color);
   };

@@ -17,7 +17,8 @@ std::vector<bool> callsOf(const Graph& g, bool early) {
   return needed;
 }
 
-// f(dispatch, position of the run's first thread, number of the thread in the run); the early one has a result.
+// Emits f(dispatch, position of the run's first thread, number of the thread in the run). If `early`, f returns whether
+// the thread ends.
 Function* threadFunction(Emitter& emit, const Graph& g, const std::vector<Function*>& parts, bool early) {
   auto* f = emit.function(early ? Type::getInt1Ty(emit.context) : emit.nothing, {emit.pointer, emit.pointer, emit.i32},
                           "thread", true);
@@ -82,7 +83,7 @@ Run buildRun(Emitter& emit, const Graph& g, const std::vector<Function*>& parts,
   else
     runOneByOne(emit, *run.function, *thread, early);
   for (Function* f : {thread, early})
-    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // they had to be exported until something called them
+    if (f) f->setLinkage(GlobalValue::InternalLinkage);  // functions that are called now needn't be exported any more
   return run;
 }
 

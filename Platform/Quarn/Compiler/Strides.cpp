@@ -39,7 +39,7 @@ Value* Strides::strideOfResult(Instruction& i) {
       Value *first = strideOf(i.getOperand(0)), *second = first ? strideOf(i.getOperand(1)) : nullptr;
       return second ? b.CreateBinOp(cast<BinaryOperator>(i).getOpcode(), first, second) : nullptr;
     }
-    case Instruction::FMul: {  // exact with -1, 0 and 1
+    case Instruction::FMul: {  // products with -1, 0 and 1 are exact
       const unsigned uniform = lanes.isUniform(i.getOperand(1));
       Value* stride = lanes.isUniform(i.getOperand(uniform)) ? strideOf(i.getOperand(!uniform)) : nullptr;
       if (!stride) return nullptr;

@@ -12,7 +12,7 @@ class Strides {
   // Returns a uniform value that says whether the strides are exactly 1 for x and 0 for y. Null if one of them has no
   // stride.
   llvm::Value* goAlongRow(llvm::Value* x, llvm::Value* y);
-  // Emits the lanes of such a value at the builder's position, so that only paths that need the lanes compute them.
+  // Emits the lanes of a value with a stride at the builder's position, so that only paths that need them compute them.
   llvm::Value* lanesHere(llvm::Value*);
 
  private:

@@ -29,7 +29,8 @@ FunctionPassManager tidyFunction() {
   p.addPass(EarlyCSEPass(true));
   p.addPass(InstCombinePass());
   p.addPass(SimplifyCFGPass());
-  p.addPass(SROAPass(SROAOptions::ModifyCFG));  // selects between two addresses have become selects between values
+  // Again, since selects between two addresses have become selects between values.
+  p.addPass(SROAPass(SROAOptions::ModifyCFG));
   return p;
 }
 
@@ -77,7 +78,8 @@ void optimise(Module& m, TargetMachine& target, bool wide) {
   for (auto& f : m) f.addFnAttr("prefer-vector-width", "512");
   Passes passes(&target);
   if (!wide)
-    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);  // splits coroutines too
+    // This pipeline also splits coroutines.
+    return passes.run(passes.builder.buildPerModuleDefaultPipeline(OptimizationLevel::O2), m);
   ModulePassManager p;
   p.addPass(GlobalDCEPass());
   p.addPass(createModuleToFunctionPassAdaptor(finishWide()));

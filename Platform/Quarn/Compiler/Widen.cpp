@@ -155,7 +155,7 @@ class Widener {
     auto* branch = dyn_cast<BranchInst>(block.getTerminator());
     if (!branch) return;
     if (branch->isUnconditional()) return send(block, *branch->getSuccessor(0), mask);
-    Value* yes = b.CreateFreeze(lanes.wide(branch->getCondition()));  // idle lanes hold anything
+    Value* yes = b.CreateFreeze(lanes.wide(branch->getCondition()));  // inactive lanes may hold undefined values
     send(block, *branch->getSuccessor(0), b.CreateAnd(mask, yes));
     send(block, *branch->getSuccessor(1), b.CreateAnd(mask, b.CreateNot(yes)));
   }
@@ -191,7 +191,7 @@ class Widener {
   const LoopInfo loops;
   const Divergence divergence;
   Lanes lanes;
-  DenseMap<const BasicBlock*, AllocaInst*> waiting;  // the threads that have come to a block
+  DenseMap<const BasicBlock*, AllocaInst*> waiting;  // for each block, the mask of the threads that have come to it
   DenseMap<const BasicBlock*, Value*> masks;
   DenseMap<const PHINode*, SmallVector<AllocaInst*, 1>> phiVariables;
   AllocaInst* result = nullptr;
@@ -200,7 +200,7 @@ class Widener {
 }  // namespace
 
 bool canWiden(Function& f) {
-  constexpr uint64_t kMostVariables = 4096;  // bytes of one thread; each lane has its own on the stack
+  constexpr uint64_t kMostVariables = 4096;  // bytes for one thread's variables; each lane has its own on the stack
   uint64_t variables = 0;
   for (BasicBlock& block : f) {
     if (!isa<BranchInst, SwitchInst, ReturnInst, UnreachableInst>(block.getTerminator())) return false;

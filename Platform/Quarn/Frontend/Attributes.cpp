@@ -45,7 +45,7 @@ struct LanguageAttribute : ParsedAttrInfo {
   }
   AttrHandling handleDeclAttribute(Sema& sema, Decl* decl, const ParsedAttr& attribute) const override {
     Declarations* all = Declarations::current;
-    if (!all) return AttributeApplied;  // the language's own header
+    if (!all) return AttributeApplied;  // nothing is recorded for the language's own header
     const StringRef name = attribute.getAttrName()->getName();
     if (auto* function = dyn_cast<FunctionDecl>(decl)) {
       all->functions.push_back({function, name == "stitchable" ? QRNFunctionTypeVisible : QRNFunctionTypeKernel});
@@ -65,7 +65,7 @@ struct LanguageAttribute : ParsedAttrInfo {
       if (auto value = attribute.getArgAsExpr(0)->getIntegerConstantExpr(sema.Context))
         a.argument = static_cast<int>(value->getExtValue());
     if (auto* variable = dyn_cast<VarDecl>(decl); variable && name == "function_constant") {
-      variable->setStorageClass(SC_Extern);  // its value comes with the pipeline
+      variable->setStorageClass(SC_Extern);  // function constants get their value when a pipeline is created
       all->constants.push_back(variable);
     }
     all->attributes[decl].push_back(std::move(a));

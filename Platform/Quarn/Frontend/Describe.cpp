@@ -53,7 +53,7 @@ QRNDataType dataType(QualType type, QRNArgumentAccess* access = nullptr) {
   if (!instance) return QRNDataTypeStruct;
   const auto& arguments = instance->getTemplateArgs();
   if (name == "quarn::texture2d" || name == "quarn::texture2d_array") {
-    const int64_t mode = arguments[1].getAsIntegral().getExtValue();  // sample, read, write, read_write
+    const int64_t mode = arguments[1].getAsIntegral().getExtValue();  // 0 sample, 1 read, 2 write, 3 read_write
     if (access)
       *access = mode == 2   ? QRNArgumentAccessWriteOnly
                 : mode == 3 ? QRNArgumentAccessReadWrite

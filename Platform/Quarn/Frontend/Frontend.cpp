@@ -75,7 +75,7 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   auto instance = std::make_unique<CompilerInstance>();
   auto* options = new DiagnosticOptions;
   options->ShowCarets = true;
-  options->ShowPresumedLoc = true;  // "#line" counts
+  options->ShowPresumedLoc = true;  // messages have the line numbers that "#line" sets
   options->ErrorLimit = 20;
   instance->createDiagnostics(new TextDiagnosticPrinter(messages, options));
   instance->setVerboseOutputStream(std::make_unique<llvm::raw_null_ostream>());
@@ -88,7 +88,7 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
   instance->getDiagnostics().setIgnoreAllWarnings(true);
   LangOptions& language = instance->getLangOpts();
   language.SinglePrecisionConstants = true;
-  language.GNUAsm = false;                  // it could run and read anything
+  language.GNUAsm = false;                  // inline assembly could run and read anything
   language.PCHInstantiateTemplates = true;  // otherwise each source instantiates the header's templates
   instance->createFileManager(files);
   return instance;
@@ -96,7 +96,7 @@ std::unique_ptr<CompilerInstance> makeInstance(const Files& files, std::vector<c
 
 // A precompiled header, and the function constants that it declares.
 struct Precompiled {
-  std::string bytes;  // none when it can't be made
+  std::string bytes;  // empty if the header can't be compiled
   std::vector<ConstantUse> constants;
 };
 
@@ -223,14 +223,14 @@ constexpr uint64_t kBuild =
 namespace {
 
 struct FileHead {
-  uint64_t build, text, constants;  // the last one is a length
+  uint64_t build, text, constants;  // digests of build and text, and the length of the function constants
 };
 uint64_t digestOf(const Header& header) { return llvm::xxh3_64bits(StringRef(header.text)); }
 
 // The precompiled header that comes before sources, and its function constants.
 struct Prelude {
   std::unique_ptr<llvm::MemoryBuffer> memory;
-  StringRef bytes;  // none when it can't be made
+  StringRef bytes;  // empty if the header can't be compiled
   std::vector<ConstantUse> constants;
   std::string problem;
 };

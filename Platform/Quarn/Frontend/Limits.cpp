@@ -13,7 +13,7 @@ namespace quarn {
 namespace {
 
 // Limits far above what real sources need.
-constexpr size_t kStack = 4 << 20;  // of the parser; what walks its tree afterwards needs more
+constexpr size_t kStack = 4 << 20;  // stack that the parser may use; what walks its syntax tree afterwards needs more
 constexpr size_t kStatementTokens = 6000, kMacroBytes = 4 << 20, kInstances = 100000;
 
 // Reports a fatal error. Clang then instantiates no more templates, and the checks below give its parser no more valid
@@ -22,7 +22,8 @@ void stop(DiagnosticsEngine& diagnostics, SourceLocation at, const char* why) {
   if (diagnostics.hasFatalErrorOccurred()) return;
   diagnostics.setErrorsAsFatal(true);
   diagnostics.Report(at, diag::err_pp_hash_error) << why;
-  diagnostics.Report(at, diag::err_pp_hash_error) << why;  // not shown, but makes Clang treat the first one as fatal
+  // This second error isn't shown, but makes Clang treat the first one as fatal.
+  diagnostics.Report(at, diag::err_pp_hash_error) << why;
 }
 
 // Limits the nesting and the length of statements: the parser calls itself for all that is nested, and a long chain of
@@ -134,7 +135,7 @@ struct Templates : TemplateInstantiationCallback {
 
 void limitText(CompilerInstance& instance, unsigned ownPragma) {
   Preprocessor& pp = instance.getPreprocessor();
-  pp.setPreprocessToken(true);  // conditions of directives nest too
+  pp.setPreprocessToken(true);  // also limits the nesting of conditions in #if directives
   pp.setTokenWatcher(Statements(pp));
   pp.addPPCallbacks(std::make_unique<Directives>(pp, ownPragma));
 }

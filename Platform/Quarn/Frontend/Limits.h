@@ -11,7 +11,7 @@ namespace quarn {
 // Reports an error for texts that are nested too deeply or grow too long. Of all pragmas, only the one at the offset
 // `ownPragma` of the main file is obeyed.
 void limitText(clang::CompilerInstance&, unsigned ownPragma);
-// The same for templates. Call this when Clang's Sema exists.
+// Reports an error if a source instantiates too many templates. Call this when Clang's Sema exists.
 void limitTemplates(clang::CompilerInstance&);
 
 }  // namespace quarn

@@ -59,14 +59,14 @@ bool isSelfContained(Module& m, std::string& messages) {
       if (stack > kMostStack) return refuse(f, "has variables of more than 512 KB", messages);
     }
   }
-  return canBeInlined(m, messages);  // pointers may have turned out to be functions
+  return canBeInlined(m, messages);  // after inlining, calls through pointers may have become recursive calls
 }
 
 void guardDivisions(Module& m) {
   for (Function& f : m)
     for (Instruction& i : instructions(f)) {
       if (!i.isIntDivRem()) continue;
-      // For constants all of this folds away.
+      // LLVM removes the checks that constant operands make unnecessary.
       IRBuilder<> b(&i);
       Type* type = i.getType();
       Value* divisor = b.CreateFreeze(i.getOperand(1));
@@ -91,7 +91,7 @@ std::vector<std::string> callInitialisers(Module& m) {
   }
   list->eraseFromParent();
 
-  // Clang marks when each constant has its value.
+  // Clang marks the point where the value of each constant is complete. Collect the names, and remove the marks.
   std::set<std::string> names;
   for (Function& f : m)
     for (Instruction& i : make_early_inc_range(instructions(f)))

@@ -12,7 +12,8 @@ namespace quarn {
 
 // Whether all calls can be inlined: none is recursive, and the result isn't too large.
 bool canBeInlined(llvm::Module&, std::string& messages);
-// The same after inlining. There must also be no calls through pointers, and the variables must fit a thread's stack.
+// Whether inlining has left no calls that the device can't run, such as those through pointers, and the variables fit a
+// thread's stack.
 bool isSelfContained(llvm::Module&, std::string& messages);
 
 // Integers are divided by 1 instead of 0, and where the quotient would overflow.

@@ -5,7 +5,7 @@
 struct qrn_texture {
   unsigned char* base;
   unsigned width, height, slices, format;
-  long row, slice;  // bytes from one to the next
+  long row, slice;  // distance in bytes from one row or slice to the next
 };
 
 // The formats that programs read and write by inline instructions.
@@ -13,17 +13,17 @@ enum { QRN_R_HALF = 25, QRN_RG_HALF = 65, QRN_RGBA8 = 70, QRN_BGRA8 = 80, QRN_RG
 // How far along a row to prefetch, in bytes. The CPU's own prefetching stops at the end of each page.
 enum { QRN_FETCH_AHEAD = 2048 };
 
-// A sampler is these bits.
+// The bits of a sampler.
 enum { QRN_LINEAR = 1, QRN_CLAMP_TO_ZERO = 2, QRN_PIXELS = 4 };
 
 struct qrn_dispatch {
-  const qrn_texture* const* textures;  // never null; an unbound one has no pixels
+  const qrn_texture* const* textures;  // no pointer is null: an unbound texture has no pixels
   const unsigned* samplers;
   unsigned char* const* buffers;
   unsigned char* const* threadgroup_arguments;
-  unsigned char* threadgroup_memory;  // of the running group: its variables
-  unsigned char* exchange;            // of the running group: 16 bytes for each thread
-  void* frames;                       // of the running group: where its waiting threads keep their state
+  unsigned char* threadgroup_memory;  // variables of the running group
+  unsigned char* exchange;  // 16 bytes for each thread of the running group
+  void* frames;  // where waiting threads of the running group keep their state
   unsigned threads_per_grid[3], threads_per_group[3], groups_per_grid[3];
 };
 
@@ -34,14 +34,15 @@ struct qrn_position {
 
 // The entry points and properties of a compiled program.
 struct qrn_program {
-  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);  // a run of neighbours in a row, at least one
+  // Runs `count` neighbouring threads of a row, at least one.
+  void (*run)(const qrn_dispatch*, const qrn_position*, unsigned count);
   // Starts one thread. Programs with barriers have this instead of run.
   void* (*thread)(const qrn_dispatch*, const qrn_position*);
   unsigned threadgroup_size;
-  unsigned grouped;  // a run stays within a group
-  unsigned ordered;  // groups run one after the other
+  unsigned grouped;  // whether all threads of a run must be in the same group
+  unsigned ordered;  // whether groups must run one after the other
 };
-enum { QRN_MAX_THREADS = 1024 };  // of a group
+enum { QRN_MAX_THREADS = 1024 };  // largest number of threads in a group
 
 // Arguments and results of texture functions that are called for a vector of threads.
 enum { QRN_LANES = 32 };
@@ -54,5 +55,5 @@ struct alignas(64) qrn_lanes {
 // each iteration.
 struct qrn_guess {
   unsigned x, y;
-  unsigned left, top;  // the same for positions between texels: the first texel that is interpolated
+  unsigned left, top;  // for positions between texels: the first texel that is interpolated
 };

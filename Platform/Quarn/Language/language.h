@@ -3,8 +3,6 @@
 #include "threads.h"
 #include "srgb.h"  // uses functions of the headers before it
 
-// Functions that can be called from outside get a thunk of one plain signature: the address of the result, and those of
-// the arguments.
 inline void* operator new(unsigned long, void* p) noexcept { return p; }
 namespace quarn {
 template <class T>
@@ -33,6 +31,8 @@ QRN_INLINE void invoke(R (*f)(A...), void* r, void* const* a) {
   invoke<F>(f, r, a, typename __make_integer_seq<indices_of, int, (int)sizeof...(A)>::type());
 }
 }  // namespace quarn
+// Functions that can be called from outside get a thunk of one plain signature: the address of the result, and those of
+// the arguments.
 #define QRN_THUNK(symbol, ...)                                            \
   extern "C" __attribute__((used)) void symbol(void* r, void* const* a) { \
     ::quarn::invoke<&__VA_ARGS__>(&__VA_ARGS__, r, a);                    \

@@ -19,7 +19,7 @@ QRN_1 trunc(T x) { return __builtin_elementwise_trunc(x); }
 QRN_1 rint(T x) { return __builtin_elementwise_roundeven(x); }
 QRN_1 abs(T x) { return __builtin_elementwise_abs(x); }
 QRN_1 fabs(T x) { return __builtin_elementwise_abs(x); }
-QRN_1 round(T x) {  // halves away from zero
+QRN_1 round(T x) {  // rounds halves away from zero
   T t = trunc(x), d = abs(x - t);
   return t + __builtin_elementwise_copysign(d >= (T)(element<T>)0.5f ? (T)(element<T>)1 : (T)(element<T>)0, x);
 }
@@ -215,7 +215,7 @@ QRN_INLINE F ordinary_log2(F x) {
 // relative error is at most 2e-7.
 template <class F>
 QRN_INLINE F ordinary_exp2(F x) {
-  constexpr float shift = 0x1.8p23f + 127;  // adding it rounds, and leaves the result's exponent in the lowest bits
+  constexpr float shift = 0x1.8p23f + 127;  // adding this rounds, and leaves the result's exponent in the lowest bits
   F n = x + shift, f = x - (n - shift);
   F p = polynomial(f, 0.00132647273f, 0.00967151299f, 0.0555073358f, 0.240222424f, 0.693147004f, 1.f);
   return p * __builtin_bit_cast(F, __builtin_bit_cast(like<F, uint>, n) << 23);
@@ -241,13 +241,13 @@ QRN_F(log2) QRN_F(exp2) QRN_1 exp(T x) { return to<T>(exp2_(to<in_float<T>>(x) *
 QRN_1 exp10(T x) { return to<T>(exp2_(to<in_float<T>>(x) * 3.32192809f)); }
 QRN_1 log(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.693147181f); }
 QRN_1 log10(T x) { return to<T>(log2_(to<in_float<T>>(x)) * 0.301029996f); }
-// x must not be negative.
+// x to the power of y. x must not be negative.
 template <class F>
 QRN_INLINE F power(F x, F y) {
   return exp2_(y == 0.f ? (F)0.f : y * logarithm(x));
 }
 QRN_2 powr(A a, B b) { return to<T>(power(to<in_float<T>>(a), to<in_float<T>>(b))); }
-QRN_2 pow(A a, B b) {  // whole powers of negative numbers too
+QRN_2 pow(A a, B b) {  // also supports whole powers of negative numbers
   typedef in_float<T> F;
   F x = to<F>(a), y = to<F>(b), r = power(abs(x), y);
   F half_ = y * 0.5f, n = floor(half_) == half_ ? r : floor(y) == y ? -r : (F)__builtin_nanf("");

@@ -5,7 +5,7 @@
 extern "C" {
 void qrn_barrier() __attribute__((convergent, nothrow));
 void qrn_ordered() __attribute__((nothrow));  // marks functions whose result depends on the order of groups
-quarn::uint qrn_thread_index() __attribute__((nothrow, const));  // in the group
+quarn::uint qrn_thread_index() __attribute__((nothrow, const));  // index of the thread in its group
 quarn::uchar* qrn_exchange() __attribute__((nothrow, const));    // 16 bytes for each thread of the group
 }
 

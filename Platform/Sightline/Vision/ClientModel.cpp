@@ -13,7 +13,7 @@ ModelFeature featureOf(const onnx::ValueInfoProto& value) {
   if (!value.type().has_tensor_type()) throw std::runtime_error("'" + value.name() + "' is no tensor.");
   ModelFeature feature{.name = value.name(), .isImage = value.type().denotation() == "IMAGE"};
   for (const auto& size : value.type().tensor_type().shape().dim())
-    // 0 if it is left open.
+    // Sizes that the file leaves open become 0.
     feature.shape.push_back(static_cast<int>(std::clamp<int64_t>(size.dim_value(), 0, INT_MAX)));
   return feature;
 }
@@ -83,7 +83,8 @@ class ClientModel final : public Model {
 
     std::vector<cv::Mat> zeros;
     for (const ModelFeature& input : inputs) zeros.emplace_back(fedShape(input.shape), CV_32F, cv::Scalar(0));
-    // Enough for some layers with 64 channels at four times the width and height of the input.
+    // The memory that the trial run may use beside kLeastBudget, as a multiple of the inputs' size. Enough for some
+    // layers with 64 channels at four times the width and height of the input.
     constexpr size_t kMostOfInputs = 2048;
     size_t bytes = kLeastBudget;
     for (const cv::Mat& input : zeros) bytes += kMostOfInputs * input.total() * input.elemSize();

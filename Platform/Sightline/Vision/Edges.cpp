@@ -4,7 +4,7 @@
 
 namespace vision {
 
-static constexpr float kWeakest = 16;  // a soft step of about six levels
+static constexpr float kWeakest = 16;  // a Sobel gradient: the pixels on both sides differ by 4 of 255 levels
 
 Edges::Edges(const cv::Mat& colors) : gradient_(colors.size()) {
   cv::Mat3s dx, dy;

@@ -9,7 +9,7 @@ class Edges {
  public:
   explicit Edges(const cv::Mat& colors);
   cv::Size size() const { return gradient_.size(); }
-  cv::Point2f gradientAt(cv::Point pixel) const;  // of the channel with the largest change
+  cv::Point2f gradientAt(cv::Point pixel) const;  // the gradient of the colour channel that changes most
   cv::Mat traced(double threshold) const;         // Canny edges: 255 along each edge, one pixel wide
 
   // `normal` must have the length 1. Only edges that run across it count.

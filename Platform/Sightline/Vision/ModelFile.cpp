@@ -51,7 +51,8 @@ std::vector<int64_t> wholeNumbers(const onnx::TensorProto& tensor) {
   return tensor.data_type() == onnx::TensorProto::INT32 ? read(int32_t{}) : read(int64_t{});
 }
 
-// OpenCV multiplies and divides by these numbers in 32 bits, and creates as many axes or layers.
+// Refuses attributes with too large numbers, and divisors below 1. OpenCV calculates with them in 32 bits, and creates
+// as many axes or layers.
 void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto& values) {
   constexpr int64_t kMost = 1 << 13;
   constexpr std::string_view kDivisors[] = {"blocksize", "dilations", "group", "kernel_shape", "split", "strides"},
@@ -65,7 +66,7 @@ void checkNumbers(const onnx::NodeProto& node, std::string_view name, const auto
 
 using Numbers = std::map<std::string_view, std::vector<double>>;  // by name
 
-// OpenCV runs these operators incorrectly: it ignores the numbers, or writes outside its memory.
+// Refuses operators that OpenCV runs incorrectly: it ignores some attributes, and for others writes outside its memory.
 void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
   const auto has = [&](std::string_view name, auto isSuch) {
     const auto found = numbers.find(name);
@@ -90,7 +91,7 @@ void checkMeaning(const onnx::NodeProto& node, const Numbers& numbers) {
 }
 
 void checkNumbers(const onnx::GraphProto& graph) {
-  // Newer versions of the operators take some of these numbers from inputs.
+  // Numbers that operators take from an input. Older versions of most take them from an attribute of that name.
   constexpr struct {
     std::string_view type;
     int input;
@@ -115,7 +116,7 @@ void checkNumbers(const onnx::GraphProto& graph) {
         if (const auto found = constants.find(node.input(input)); found != constants.end())
           take(name, wholeNumbers(*found->second));
     checkMeaning(node, numbers);
-    // OpenCV would multiply by the reciprocal of the constant.
+    // Instead of dividing a constant by the values, OpenCV would multiply them by its reciprocal.
     if (node.op_type() == "Div" && isStandard(node.domain()) && !constants.contains(node.input(1)))
       if (const auto found = constants.find(node.input(0)); found != constants.end())
         if (found->second->data_type() == onnx::TensorProto::FLOAT && productOf(found->second->dims()) > 1)

@@ -20,7 +20,7 @@ double productOf(const Numbers& sizes) {
 
 // Throws if OpenCV can't run the model, or would run it incorrectly.
 onnx::ModelProto checkedModel(std::span<const uint8_t> file);
-// The same for problems that depend on shapes. All inputs must have theirs.
+// Throws if OpenCV would run the model incorrectly because of the shapes of its values. All inputs must have a shape.
 void checkShapes(onnx::ModelProto&);
 // Since version 13, some operators take numbers such as axes from an input, but OpenCV only knows them as attributes.
 // This converts them. Call it last: shapes can't be inferred afterwards.

@@ -47,7 +47,7 @@ bool isWeights(const onnx::GraphProto&, const std::string& input);
 // Converts 8-bit colours to a network input of 1 × 3 × height × width. 0 and 255 are mapped to `black` and `white`.
 cv::Mat planarInput(const cv::Mat& colors, float black, float white);
 
-// One channel of such an input or output, which shares its memory.
+// Returns one channel of a network's input or output. It shares the memory.
 inline cv::Mat planeOf(const cv::Mat& planar, int channel) {
   return cv::Mat(planar.size[2], planar.size[3], CV_32F, const_cast<float*>(planar.ptr<float>(0, channel)));
 }

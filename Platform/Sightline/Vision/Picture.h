@@ -27,9 +27,10 @@ struct Window {
   cv::Size2f size;
   float angle = 0;
 
-  static Window around(const std::vector<cv::Point2f>&, float angle);  // bounding box of the points at that angle
+  // Returns the bounding box of the points, rotated by the angle.
+  static Window around(const std::vector<cv::Point2f>&, float angle);
   Window scaled(float factor) const { return {center, size * factor, angle}; }
-  Window squared() const;  // a square with the longer side
+  Window squared() const;  // a square as wide as the longer side
   cv::Point2f at(cv::Point2f own) const;
   // Samples `from` over the window into `to`, which must have its size and type. Pixels outside `from`
   // are 0 by default.

@@ -9,7 +9,7 @@ namespace {
 
 cv::Point2f inwardsOf(cv::Point2f side) { return cv::Point2f(-side.y, side.x) / lengthOf(side); }
 
-constexpr int kProbes = 48;  // on each side
+constexpr int kProbes = 48;  // positions on each side where an edge is searched
 constexpr size_t kLeastProbes = kProbes / 4;
 
 // How far a side curves inwards from a straight line, because the sheet isn't flat.
@@ -86,7 +86,7 @@ std::optional<Side> roughSide(const Edges& edges, cv::Point2f start, cv::Point2f
 
 std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f run, float bend) {
   constexpr size_t kEnough = kProbes * 9 / 10, kGain = kProbes / 12;
-  constexpr float kLong = 200;  // shorter sides don't bend by a pixel or two
+  constexpr float kLong = 200;  // pixels; shorter sides bend by less than 2 pixels
   std::vector<cv::Point2f> points = edgesAlong(edges, start, run, {0, bend}, 1);
   if (lengthOf(run) >= kLong && points.size() >= kProbes / 2 && points.size() < kEnough)
     for (const float other : {bend - 2, bend + 2})
@@ -97,7 +97,7 @@ std::optional<Side> fineSide(const Edges& edges, cv::Point2f start, cv::Point2f 
 
 struct Shape {
   Corners corners;
-  std::array<float, 4> bends;  // of the sides that begin at each corner
+  std::array<float, 4> bends;  // the bend of the side that begins at each corner
   float confidence;            // based only on how much of the sides lies on edges
 };
 

@@ -21,7 +21,7 @@ class Line {
   }
 
   cv::Point2f at(float place) const { return origin_ + direction_ * place; }
-  // True if they are more than 45° apart.
+  // True if the lines' directions differ by more than 45°.
   bool crosses(const Line& other) const { return std::abs(direction_.cross(other.direction_)) > std::sqrt(0.5); }
   float placeOf(const Line& crossing) const {
     return (crossing.origin_ - origin_).cross(crossing.direction_) / direction_.cross(crossing.direction_);

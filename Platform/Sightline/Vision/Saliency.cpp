@@ -68,7 +68,7 @@ cv::Mat strangenessOf(const cv::Mat_<cv::Vec3f>& lab) {
   return result;
 }
 
-// Combines both measures, from 0 to 1.
+// Combines the spectral residual and the difference from the colours at the image's edge, from 0 to 1.
 cv::Mat prominenceIn(const cv::Mat& colors) {
   cv::Mat lab;
   cv::cvtColor(colors, lab, cv::COLOR_RGB2Lab);

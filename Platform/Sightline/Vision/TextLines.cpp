@@ -55,7 +55,8 @@ Window lineAround(const cv::RotatedRect& core) {
   return line;
 }
 
-// The network separates the words of large print. These two belong to one line, with at most a space between them.
+// Whether two windows are neighbouring words of one line, with at most a space between them. The network separates the
+// words of large print.
 bool areWordsOfOne(const Window& line, const Window& next) {
   constexpr float kLarge = 30, kSpace = 0.4f, kMostOffset = 0.25f, kMostGrowth = 1.6f;
   const auto [low, high] = std::minmax({line.size.height, next.size.height});

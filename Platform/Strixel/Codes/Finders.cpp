@@ -29,7 +29,8 @@ struct Step {
   int x, y;
 };
 
-// The rest of the black run around a pixel, the white run after it, and the next black one.
+// The lengths of three runs of pixels: the rest of the black one around (x, y), the white one after it, and the next
+// black one.
 std::optional<std::array<int, 3>> runsFrom(const Print& print, int x, int y, Step step, int longest) {
   std::array<int, 3> runs{};
   size_t run = 0;
@@ -46,9 +47,9 @@ std::optional<std::array<int, 3>> runsFrom(const Print& print, int x, int y, Ste
   return std::nullopt;
 }
 
-// A line through a pixel of what may be a finder pattern.
+// Where a line through a pixel crosses a finder pattern.
 struct Crossing {
-  float middle;  // in steps from the pixel
+  float middle;  // the pattern's middle, in steps from the pixel
   int length;
 };
 std::optional<Crossing> crossingAt(const Print& print, int x, int y, Step step, int across) {
@@ -75,12 +76,12 @@ std::optional<Finder> finderAt(const Print& print, int x, int y, int across) {
 }  // namespace
 
 std::vector<Finder> findersIn(const Print& print) {
-  constexpr int kRowStep = 3;  // the height of the smallest square
+  constexpr int kRowStep = 3;  // the height of the black square in the smallest finder pattern
   std::vector<Finder> found;
   std::vector<int> takenUpTo(print.width, -1);  // by column, the last row of the finders so far
   std::vector<int> edges;
   for (int y = kRowStep - 1; y < print.height; y += kRowStep) {
-    print.findChanges(y, edges);  // to black, to white, and so on
+    print.findChanges(y, edges);  // the first change is to black, the next to white, and so on
     if (edges.size() % 2) edges.push_back(print.width);
     for (size_t i = 0; i + 5 < edges.size(); i += 2) {
       const int* e = &edges[i];

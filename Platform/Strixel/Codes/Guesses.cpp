@@ -6,11 +6,12 @@
 namespace codes {
 namespace {
 
-constexpr size_t kMostFinders = 4096;  // every one is compared with all others
+constexpr size_t kMostFinders = 4096;  // limits the time, because each finder is compared with all others
 constexpr size_t kNeighbours = 16, kGuesses = 4;
-constexpr float kMostSlant = 0.7f, kMostStretch = 2;   // perspective does that to right angles and equal sides
-constexpr float kMostDoubt = 1.5f, kRarity = 0.0015f;  // of symbols, by their modules: most have few
-constexpr float kClearModule = 8;                      // pixels; larger ones may be hollow in black and white
+constexpr float kMostSlant = 0.7f, kMostStretch = 2;  // how far perspective may distort right angles and equal sides
+// kRarity: the doubt added for each module of a symbol's size, because large symbols are rare.
+constexpr float kMostDoubt = 1.5f, kRarity = 0.0015f;
+constexpr float kClearModule = 8;  // pixels; larger modules may look hollow in black and white
 
 Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
 Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
@@ -62,7 +63,7 @@ void addGuesses(const Views& views, Ink ink, const Finder& corner, const std::ve
       const Neighbour &a = near[i], &b = near[j];
       const float slant = std::abs(a.way.x * b.way.x + a.way.y * b.way.y) / (a.distance * b.distance);
       if (slant > kMostSlant || !areAlike(a.distance, b.distance)) continue;
-      // A row through a turned square is longer than its side.
+      // A horizontal line through a rotated finder is longer than the finder's side.
       const float upright = std::max(std::abs(a.way.x), std::abs(a.way.y)) / a.distance;
       const float module =
           (corner.across + a.finder->across + b.finder->across) / 3 * upright / static_cast<float>(Finder::kModules);
@@ -84,7 +85,7 @@ void keepLargest(std::vector<Finder>& finders) {
   finders.resize(kMostFinders);
 }
 
-// Returns the finder patterns of all views. One that several views show counts once.
+// Returns the finder patterns of all views. A pattern that several views show is returned once.
 std::vector<Finder> findersIn(const Views& views, Ink ink) {
   std::vector<Finder> all;
   for (size_t i = 0; i < views.count(); i++) {

@@ -8,10 +8,10 @@ namespace codes {
 
 // Three finders that may belong to one symbol.
 struct Guess {
-  std::array<Point, 3> finders;  // the one in the corner between the others first
+  std::array<Point, 3> finders;  // first the one at the symbol's top left, between the two others
   Ink ink;
-  float module;  // its size in pixels
-  float doubt;   // 0 where all is as it should be; symbols that can be read seldom have more than 1
+  float module;  // the size of a module in pixels
+  float doubt;   // 0 for a perfect symbol; those that can be read seldom have more than 1
 };
 
 // Guesses which finder patterns belong to one symbol. Returns only a few guesses for each of them.

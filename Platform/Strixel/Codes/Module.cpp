@@ -27,9 +27,9 @@ bool covers(const QRSymbol& symbol, Point p) {
 // A part of the picture at some size.
 struct Window {
   Pixels pixels;
-  Point origin;  // in the whole picture, as is the scale
+  Point origin;  // the top left corner, in pixels of the whole image
   float scale;
-  float right = 1;  // -1 where the part is mirrored
+  float right = 1;  // -1 if the part is mirrored
 };
 
 Window windowAround(const Guess& guess, const View& view) {
@@ -74,7 +74,8 @@ class Search {
     return std::ranges::any_of(found_, [&](const QRSymbol& symbol) { return covers(symbol, p); });
   }
 
-  // Noise goes at half the size, and what is too small or too finely drawn for ZXing can be read at double.
+  // Reads the symbol at its best size, then at others: halving removes noise, and ZXing misses modules that are too
+  // small unless they are enlarged.
   void read(const Guess& guess) {
     constexpr float kSmallModule = 3;
     const size_t best = views_.showing(guess.module, kGoodModule);

@@ -30,7 +30,7 @@ Picture halved(const Pixels& from) {
 
 Picture doubled(const Pixels& from) {
   Picture result(2 * from.width, 2 * from.height);
-  // Each new pixel lies a quarter of the way from its old one to a neighbour.
+  // Bilinear interpolation: the centre of each new pixel is a quarter of a pixel from the centre of the old one.
   const auto neighbour = [](int i, int count) { return std::clamp(i / 2 + (i % 2 ? 1 : -1), 0, count - 1); };
   for (int y = 0; y < result.height; y++) {
     const uint8_t *near = rowOf(from, y / 2), *far = rowOf(from, neighbour(y, from.height));

@@ -1,4 +1,4 @@
-// The pictures that a search for symbols works on. A pixel covers the unit square to the right of and below its number.
+// The images that a search for symbols works on. Pixel (x, y) covers the square from (x, y) to (x + 1, y + 1).
 #pragma once
 #include <memory>
 
@@ -25,7 +25,7 @@ inline Pixels partOf(const Pixels& p, int x, int y, int width, int height) {
 
 Picture inverted(const Pixels&);
 Picture mirrored(const Pixels&);  // left to right
-Picture halved(const Pixels&);    // without the last column or row of an odd number
+Picture halved(const Pixels&);    // leaves out the last column or row if their number is odd
 Picture doubled(const Pixels&);
 
 }  // namespace codes

@@ -22,12 +22,12 @@ void Print::findChanges(int y, std::vector<int>& places) const {
 
 namespace {
 
-constexpr int kBlock = 8;  // pixels to its side; each has a threshold
-constexpr int kReach = 2;  // blocks on each side that have a say in it
+constexpr int kBlock = 8;  // side of a block in pixels; each block has a threshold
+constexpr int kReach = 2;  // how many blocks on each side a threshold depends on
 constexpr float kLeastContrast = 24;
 
 struct Shade {
-  float mean = 0, contrast = 255;  // from the darkest to the brightest pixel
+  float mean = 0, contrast = 255;  // contrast: the difference between the brightest and the darkest pixel
 };
 
 // Finds the threshold between black and white for each block: the average shade of the blocks around it that contain

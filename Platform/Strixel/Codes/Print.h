@@ -23,7 +23,7 @@ class Print {
 };
 
 enum Ink { kDark, kLight };
-using Prints = std::array<Print, 2>;  // for each ink: black is what is darker than its surroundings, or lighter
+using Prints = std::array<Print, 2>;  // by Ink: pixels darker than their surroundings are black, or lighter ones
 Prints printsIn(const Pixels&);
 
 }  // namespace codes

@@ -25,7 +25,7 @@ constexpr uint16_t kCorrectingWords[4][kQRVersions] = {
 // The number of codewords: all modules without the finder, timing and alignment patterns and
 // the bits of format and version.
 constexpr int allWords(int version) {
-  const int alignments = version / 7 + 2;  // along a side
+  const int alignments = version / 7 + 2;  // how many alignment patterns lie along a side
   int modules = (16 * version + 128) * version + 64;
   if (version >= 2) modules -= (25 * alignments - 10) * alignments - 55;
   if (version >= 7) modules -= 36;

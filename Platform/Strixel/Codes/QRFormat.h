@@ -4,14 +4,14 @@
 
 namespace codes {
 
-// The only version that holds so many data code words at a level; 0 if there is none.
+// Returns the version whose symbols hold this many data codewords at the error correction level; 0 if there is none.
 int versionHolding(size_t codeWords, int level);
 
 constexpr int kQRVersions = 40;
-int correctingWords(int version, int level);  // code words for the correction of errors
+int correctingWords(int version, int level);  // the number of error correction codewords
 int dataWords(int version, int level);
 
-// The bits that say the level and the mask, and the two modules that have each.
+// The format information: the error correction level and the mask in 15 bits, each of which is stored in two modules.
 constexpr int kFormatBits = 15;
 int formatWord(int level, int mask);
 struct Place {
@@ -19,7 +19,7 @@ struct Place {
 };
 std::array<Place, 2> placesOfFormatBit(int bit, int side);
 
-// Reads the mask from the format information of a symbol, dark on light, of which all else is known.
+// Reads the mask from the format information of a dark-on-light symbol whose other properties are known.
 int maskOf(const QRSymbol&, const Pixels&);
 
 }  // namespace codes

@@ -10,7 +10,7 @@
 namespace codes {
 namespace {
 
-// Nothing else gives the code words as they stand in the symbol.
+// rawBytes() is deprecated, but nothing else returns the symbol's codewords.
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdeprecated-declarations"
 const std::vector<uint8_t>& codeWordsOf(const ZXing::Result& result) { return result.rawBytes(); }

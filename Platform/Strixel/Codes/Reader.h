@@ -3,7 +3,7 @@
 
 namespace codes {
 
-// The symbols, dark on light, of a small part of a picture.
+// Reads the dark-on-light symbols in a small part of an image.
 std::vector<QRSymbol> readSymbols(const Pixels&);
 
 // Reads a symbol that is alone in its image, and upright. That needs no search, which data that look like

@@ -6,10 +6,11 @@ namespace codes {
 struct View {
   Pixels pixels;
   Prints prints;
-  float scale;  // of the whole picture over this one
+  float scale;  // the whole image's size divided by this one's
 };
 
-// A picture with its halvings. Print that is too coarse or too noisy at one size is fine at a smaller one.
+// An image, and copies that are each half as large as the one before. Print that is too coarse or too noisy at one size
+// is fine at a smaller one.
 class Views {
  public:
   explicit Views(const Pixels& whole);

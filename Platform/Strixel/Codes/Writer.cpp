@@ -8,8 +8,8 @@
 
 namespace codes {
 
-// Whether a group separator would be lost. In Aztec codes it becomes FNC1. At the start, or after a letter or two
-// digits there, FNC1 tells how the message is built, and readers leave it out.
+// Whether an Aztec code would lose a group separator, because it is encoded as FNC1. At the start, or after one letter
+// or two digits there, FNC1 declares the message's format, and readers leave it out.
 static bool beginsWithSeparator(std::string_view bytes) {
   const size_t place = bytes.find('\x1d');
   const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
@@ -36,7 +36,7 @@ Modules writeSymbol(const Message& message) {
   symbol->option_2 = message.size;
   symbol->option_3 = message.rows;
   symbol->show_hrt = 0;
-  // A length of 0 would have it look for the end of the text.
+  // With a length of 0, Zint would search for a terminating zero.
   if (message.bytes.empty() || message.bytes.size() > INT_MAX) return {.problem = "The message is empty or too long."};
   if (message.kind == Message::Aztec && beginsWithSeparator(message.bytes))
     return {.problem = "An Aztec code can't begin with a group separator."};

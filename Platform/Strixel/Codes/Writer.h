@@ -3,7 +3,7 @@
 
 namespace codes {
 
-Modules writeSymbol(const Message&);    // with Zint
-Modules drawQRSymbol(const QRSymbol&);  // from its code words, which Zint doesn't take
+Modules writeSymbol(const Message&);    // encodes a message with Zint
+Modules drawQRSymbol(const QRSymbol&);  // draws a symbol from its codewords, which Zint can't do
 
 }  // namespace codes

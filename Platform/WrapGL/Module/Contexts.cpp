@@ -16,7 +16,7 @@ static bool driverIsHere() {
 
 struct wrapgl::Context {
   const Binding binding;
-  const bool owned;  // else it is a client's
+  const bool owned;  // false for an application's context
   const int32_t profile;
   std::recursive_mutex operation;
 

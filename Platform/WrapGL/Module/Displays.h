@@ -12,7 +12,7 @@ namespace wrapgl {
 // Whether the name is a whole word of the list, which may be null.
 bool search_extension_list(const char* list, std::string_view name);
 
-// Both return an initialised display, or null.
+// Both functions return an initialised display, or null.
 EGLDisplay defaultDisplay();
 EGLDisplay displayOfRenderer(uint32_t rendererID);
 

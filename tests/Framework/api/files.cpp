@@ -748,6 +748,24 @@ TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
   for (const auto& c : cases) EXPECT_NEAR(marksIn(written(c.image)).told.x, c.x, 1e-3) << &c - cases;
 }
 
+TEST_F(Marks, StayInScaledAndBlurredPhotosAndLeaveTheirParts) {
+  const LXPoint at{0.2, 7 / 30.0};
+  const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)));
+  for (const char* filter : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
+    for (const double scale : {0.2, 0.37, 0.5, 0.71, 0.99, 1.5, 4.0})
+      for (const LXPoint corner : {LXPoint{0, 0}, LXPoint{-20, -15}}) {
+        SCOPED_TRACE(bwFormat("%s %g %g", filter, scale, corner.x));
+        const auto scaled = photo->imageByApplyingTransform(LXAffineTransformMakeTranslation(corner.x, corner.y))
+                                ->imageByApplyingFilter(filter, {{"inputScale", scale}});
+        EXPECT_NEAR(marksIn(written(scaled)).told.x, at.x, 1e-3);
+        LXRect half = scaled->extent();
+        half.width = std::ceil(half.width / 2);
+        EXPECT_EQ(marksIn(written(scaled->imageByCroppingToRect(half))).told.x, -1);
+      }
+  const auto blurred = photo->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8}});
+  EXPECT_NEAR(marksIn(written(blurred->imageByCroppingToRect(photo->extent()))).told.x, at.x, 1e-3);
+}
+
 // A wrong position would be worse than none.
 TEST_F(Marks, OfMapsAreLeftOutOfPartsAndSmallerCopies) {
   constexpr uint16_t kTiePoints = 0x8482;

@@ -214,6 +214,12 @@ TEST(ImageFiles, WhatNoDecoderKnowsIsNotCalledDamaged) {
   }
 }
 
+TEST(ImageFiles, OfUnknownKindsAreNamedInTheLog) {
+  const LogCapture log;
+  EXPECT_FALSE(LXImageSourceCreateWithURL(BWURL::fileURLWithPath("/etc/passwd")));
+  EXPECT_TRUE(log.has("/etc/passwd: The data are no image file of a known kind."));
+}
+
 TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   const auto claim = [](const char* type, std::string_view before, uint64_t size, size_t digits) {
     std::string bytes(written(type, picture(kGray8, 8, 8))->text());

@@ -75,6 +75,20 @@ TEST(ImageFiles, AThumbnailShowsAllOfThePictureInItsPlace) {
   }
 }
 
+TEST(ImageFiles, ThumbnailsOfCamerasLoseTheirBlackBars) {
+  for (const auto& [width, height, shownWidth, shownHeight] :
+       {std::array{640, 480, 160, 120}, {640, 427, 160, 106}, {427, 640, 80, 120}, {639, 481, 160, 120}}) {
+    std::string file(
+        written(kLXImageTypeJPEG, picture(kRGB8, 640, 480), {{kLXImageDestinationEmbedThumbnail, true}})->text());
+    const char size[] = {char(height >> 8), char(height), char(width >> 8), char(width)};
+    file.replace(file.rfind("\xFF\xC0") + 5, 4, size, 4);  // of the photo, not of its thumbnail
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    const auto small = LXImageSourceCreateThumbnailAtIndex(source, 0);
+    EXPECT_EQ(small->width(), shownWidth) << width;
+    EXPECT_EQ(small->height(), shownHeight) << width;
+  }
+}
+
 // A small file could ask for much memory so.
 TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
   std::string file(

@@ -61,7 +61,8 @@ class BW_EXPORT VLDepthBlurEffect final : public VLFilter {
            .about = "Of lights in version 1: hearts, pentagons, rings, stars, swirl, warp, lens1 or lens2.");
 
   Ref<VLImage> output() override;
-  void setValueForUndefinedKey(Any value, std::string_view key) override;  // also takes older applications' keys
+  // Also accepts the keys that older applications use.
+  void setValueForUndefinedKey(Any value, std::string_view key) override;
 
   // Compiles programs ahead of time: those that refine masks, and those of the filters that the strings describe.
   static void prewarm(const Ref<VLContext>& = nullptr, const std::vector<std::string>& prewarmingStrings = {});
@@ -94,11 +95,12 @@ BW_EXPORT int32_t getMinMaxSimulatedApertureFrom(const Ref<BWData>&, float* minV
 // Stores a filter and its inputs as text, for prewarm(). Of images only the extents are stored. Empty if an input can't
 // be stored.
 BW_EXPORT std::string prewarmingString(const Ref<VLFilter>&);
-BW_EXPORT Ref<VLFilter> prewarmedFilterFromString(std::string_view);  // with white images; nil for a damaged text
+// Rebuilds the filter, with white images in place of its own. Nil for a damaged text.
+BW_EXPORT Ref<VLFilter> prewarmedFilterFromString(std::string_view);
 // Whether the rebuilt filter has the class and the inputs of the expected one. The first difference is logged.
 BW_EXPORT bool verifyPrewarmedFilter(const Ref<VLFilter>& expected, const Ref<VLFilter>& rebuilt);
 
-// These make any filter a single step that the device renders by itself. Other contexts render it as usual.
+// These functions make any filter a single step that the device renders by itself. Other contexts render it as usual.
 BW_EXPORT Ref<VLFilter> quarnFilterWithName(std::string_view name, const Ref<BWDictionary>& inputs = nullptr);
 BW_EXPORT Ref<VLImage> quarnImageByApplyingFilter(const Ref<VLImage>&, std::string_view name,
                                                   const Ref<BWDictionary>& inputs = nullptr);

@@ -25,7 +25,7 @@ class BW_EXPORT VLPortraitMetadata : public BWObject {
 // - "BQApplyBlurMapArgs" also: "lumaNoiseAmplitude", "inputBlurMap" and "inputAlpha".
 class BW_EXPORT VLPortraitValues : public BWObject {
   BW_CLASS(VLPortraitValues)
-  virtual bool initWithDictionary(const Ref<BWDictionary>&);  // false if it refuses them
+  virtual bool initWithDictionary(const Ref<BWDictionary>&);  // returns false if it refuses the values
   Ref<BWObject> valueForKey(std::string_view key) const override { return values_->valueForKey(key); }
 
  private:
@@ -37,7 +37,8 @@ class BW_EXPORT VLPortraitRenderer : public BWObject {
   BW_CLASS(VLPortraitRenderer)
   virtual bool initWithQuarnQueue(const Ref<QRNCommandQueue>&) { return true; }
   virtual Ref<VLImage> imageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
-  // These blur in two steps. Only the renderer itself reads the background image, so that may hold anything.
+  // These two functions blur in two steps. Only the renderer itself reads the background image, so the image may hold
+  // anything.
   virtual Ref<VLImage> backgroundImageUsingArgs(const Ref<VLPortraitValues>&) { return nullptr; }
   virtual Ref<VLImage> imageUsingArgsBackgroundBlur(const Ref<VLPortraitValues>&, const Ref<VLImage>& /*background*/) {
     return nullptr;

@@ -15,19 +15,20 @@ class VLBilateralGridHash {
     size_t bytesPerRow;
     const uint8_t* at(size_t x, size_t y) const { return pixels + y * bytesPerRow + 4 * x; }
   };
-  // The sizes of a cell, 1 at least.
+  // The sizes of a cell in pixels and levels. They are at least 1.
   struct Sigmas {
     uint32_t space, luma, chroma;
   };
-  static constexpr uint32_t kWithoutChroma = 255;  // this chroma leaves three dimensions: x, y and luma
+  static constexpr uint32_t kWithoutChroma = 255;  // as Sigmas::chroma: the grid's dimensions are only x, y and luma
 
   struct Vertex {
     uint64_t key;
     uint32_t pixels;
-    uint32_t blurredPixels;            // the result of blur() for the numbers of pixels
-    uint32_t neighbors, neighborsEnd;  // its entries in blurTable: their number, and where they end
+    uint32_t blurredPixels;            // blur() applied to the vertices' numbers of pixels
+    uint32_t neighbors, neighborsEnd;  // number of neighbours in blurTable, and the index after the last one
   };
-  // Lists for each vertex, one after the other. The indices say where each begins, and the last one where they end.
+  // Lists with entries for each vertex, one vertex after the other. An array of indices says where the entries of each
+  // vertex begin; its last element is where they end.
   struct Tables {
     std::vector<Vertex> vertices;
     PerPixel<uint32_t> vertexOfPixel;
@@ -38,9 +39,10 @@ class VLBilateralGridHash {
     std::vector<uint8_t> interpPad;                    // the corner of each entry, with a bit for each dimension
   };
 
-  VLBilateralGridHash(size_t width, size_t height, size_t mostVertices);  // sides up to 65536
+  VLBilateralGridHash(size_t width, size_t height, size_t mostVertices);  // sides may be up to 65536
 
-  // Leaves out chroma if there are too many vertices with it. If there still are, returns false, and the grid is empty.
+  // Leaves out chroma if the grid would have too many vertices. If it still has too many, returns false, and the grid
+  // is empty.
   bool createWithReference(const Reference&, Sigmas);
 
   size_t width() const { return width_; }

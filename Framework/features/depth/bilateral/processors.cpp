@@ -23,7 +23,8 @@ void inBands(size_t count, const F& f) {
   });
 }
 
-// Rows are kept in the order of memory, from which the grid is built, so that it also fits the textures.
+// Returns the first pixel of a rectangle in memory. The bilateral grid is built from rows in the order of memory, so
+// that it also fits the textures.
 const uint8_t* firstPixel(VLImageProcessorInput& input, const LXRect& rect, size_t bytesPerPixel) {
   const LXPoint place = placeInMemory(input, rect);
   return static_cast<const uint8_t*>(input.baseAddress()) + static_cast<size_t>(place.y) * input.bytesPerRow() +

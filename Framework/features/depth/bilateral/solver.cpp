@@ -7,7 +7,7 @@ namespace {
 
 using Vector = std::vector<float>;  // a value for each vertex
 
-// Scales n with which each row of diag(n) blur diag(n) sums to the pixel count of its vertex.
+// Returns the scales n with which each row of diag(n) * blur * diag(n) sums to the pixel count of its vertex.
 Vector bistochasticScales(const VLBilateralGridHash& grid) {
   Vector n(grid.countVertices(), 1), next(n.size());
   for (int round = 0; round < BilateralSolver::kBistochasticRounds; ++round, n.swap(next))
@@ -18,7 +18,7 @@ Vector bistochasticScales(const VLBilateralGridHash& grid) {
   return n;
 }
 
-// lambda times the grid's Laplacian, plus the confidences on the diagonal.
+// The system's matrix: lambda times the grid's Laplacian, plus the confidences on the diagonal.
 class Matrix {
  public:
   Matrix(const VLBilateralGridHash& grid, float lambda, const Vector& confidences)
@@ -54,7 +54,7 @@ void conjugateGradients(const Matrix& A, const Vector& b, Vector& x, int iterati
   while (iterations-- > 0) {
     double curvature = 0;
     for (size_t v = 0; v < count; ++v) curvature += double{q[v] = A.rowTimes(v, d)} * d[v];
-    if (!(delta > 0 && curvature > 0)) return;  // solved already, as when all is 0
+    if (!(delta > 0 && curvature > 0)) return;  // the system is solved, for example because all values are 0
 
     const auto alpha = static_cast<float>(delta / curvature);
     double squares = 0, nextDelta = 0;

@@ -1,5 +1,5 @@
 // The fast bilateral solver. It finds values for a grid's vertices that are close to the disparity where that is
-// trusted, and, weighted by lambda, close to one another. Both forms compute the same.
+// trusted, and, weighted by lambda, close to one another. The CPU and the device compute the same.
 #pragma once
 #include "Quarn/Quarn.h"
 #include "depth/bilateral/grid.h"
@@ -12,14 +12,14 @@ struct BilateralSolver {
 };
 
 struct VLBilateralSolverCPU : BilateralSolver {
-  // The grid is built from the reference, and has vertices.
+  // The grid must be that of the reference, and must have vertices.
   PerPixel<float> solve(const VLBilateralGridHash&, const VLBilateralGridHash::Reference&,
                         std::span<const float> disparity, std::span<const float> confidence) const;
 };
 
 struct VLBilateralSolverGPU : BilateralSolver {
   struct Textures {
-    Ref<QRNTexture> reference, disparity, confidence, output;  // all have the grid's size; luma is in red
+    Ref<QRNTexture> reference, disparity, confidence, output;  // all have the grid's size; `reference` has luma in red
   };
   // Encodes all commands, after which the grid isn't needed any more. False if the grid has no vertices, or the device
   // lacks something.

@@ -67,7 +67,7 @@ Ref<VLImage> BlurMapConstruction::blurMapV4() const {
   return blurMap && needToRunFaceMask() ? modified(blurMap) : blurMap;
 }
 
-// The shift map.
+// Refinement of the shift map.
 
 Ref<VLImage> BlurMapConstruction::upsampledShiftMap() const {
   const LXRect target{0, 0, originalSize.width / 2, originalSize.height / 2};
@@ -102,7 +102,7 @@ Ref<VLImage> BlurMapConstruction::refineShiftMapV3(const Ref<VLImage>& mainImage
                                                                           {"inputNumIterations", 50u}});
 }
 
-// The person is drawn towards the plane of focus.
+// Draws the person's shifts towards the plane of focus.
 Ref<VLImage> BlurMapConstruction::focalPlane(const Ref<VLImage>& lensModel) const {
   const Ref<BWDictionary> inputs = {{"inputMatteImage", matte}, {"inputAlphaThreshold", 0.9f}, {"inputAmplitude", 1.2f},
                                     {"inputExponent", 2.0f},    {"inputGamma", 0.4f},          {"inputMinFactor", 0.1f},
@@ -120,7 +120,7 @@ Ref<VLImage> BlurMapConstruction::focalPlane(const Ref<VLImage>& lensModel) cons
   return shiftmap;
 }
 
-// The lens.
+// The lens model, which turns shifts into blur.
 
 Ref<VLImage> BlurMapConstruction::lensModelParams(const Ref<VLImage>& shifts) const {
   return shifts->imageByApplyingFilter(
@@ -138,7 +138,7 @@ Ref<VLImage> BlurMapConstruction::lensModelApply(const Ref<VLImage>& lensModel, 
                                        {{"inputLensModelParams", lensModel->imageByClampingToExtent()}});
 }
 
-// Faces.
+// Corrections of the blur map around faces.
 
 bool BlurMapConstruction::needToRunFaceMask() const {
   for (const auto& pairs : {leftEyes, rightEyes, midPoints, chins})

@@ -3,14 +3,14 @@
 #include "Velorin/VLImage.h"
 #include "depth/faces.h"
 
-// All pictures are at the origin.
+// All images have their origin at (0, 0).
 struct BlurMapConstruction {
   Ref<VLImage> photo;        // in linear Display P3
   Ref<VLImage> shiftmap;     // finite everywhere
   Ref<VLImage> matte, hair;  // may be nil
   Ref<VLVector> leftEyes, rightEyes, midPoints, chins;
-  LXRect focus;         // from 0 to 1, from the bottom left
-  LXSize originalSize;  // of the capture
+  LXRect focus;         // in fractions of the photo, from its bottom left corner
+  LXSize originalSize;  // size of the capture in pixels
   float focalLength;    // in pixels of the capture
   float aperture;
   Ref<BWNumber> scale;
@@ -18,7 +18,7 @@ struct BlurMapConstruction {
 
   Ref<VLImage> blurMapV2() const;  // version 1: the shift map alone
   Ref<VLImage> blurMapV3() const;  // version 2: refined with the photo, corrected with the matte
-  Ref<VLImage> blurMapV4() const;  // version 3: the same, but corrected around faces and hair
+  Ref<VLImage> blurMapV4() const;  // version 3: refined with the photo, corrected around faces and hair
 
  private:
   Ref<VLImage> upsampledShiftMap() const;

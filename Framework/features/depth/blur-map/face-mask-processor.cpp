@@ -6,7 +6,7 @@
 
 namespace {
 
-// The layout is that in face-mask-processor.qrn.
+// Has the same layout as in face-mask-processor.qrn.
 struct FaceMaskSettings {
   float maxBlur = 0.03f;
   alignas(16) float landmarks[8][kMostFaces] = {};

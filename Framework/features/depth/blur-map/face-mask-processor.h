@@ -11,5 +11,5 @@ class VLFaceMaskKernel final : public VLImageProcessorKernel {
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatR8; }
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatR8; }
   bool synchronizeInputs() const override { return false; }
-  bool allowPartialOutputRegion() const override { return false; }  // every pixel depends on the eyes
+  bool allowPartialOutputRegion() const override { return false; }  // every pixel depends on the blur at the eyes
 };

@@ -20,7 +20,7 @@ LXRect rectOf(const Ref<BWDictionary>& arguments, const char* key) {
   return as<VLVector>((*arguments)[key])->LXRectValue();
 }
 
-// The layout is that of "slm_calc".
+// Has the same layout as the parameters of the compute function "slm_calc".
 struct LensParameters {
   float left, top, width, height;
   float zeroShiftPercentile, simulatedFocalLength, aperture, referenceFocalLength, maxFGBlur, maxBlur;
@@ -44,7 +44,7 @@ float sampleLinearWithOffset(VLImageProcessorInput& input, LXPoint p, int channe
   if (format == kVLFormatBGRA8) return byte(channel % 2 ? inFour : inFour ^ 2);
   if (format != kVLFormatRGBAh) return 0;
   const float value = PixwayFloatFromHalf(static_cast<const uint16_t*>(row)[inFour]);
-  return value == 1 ? 0 : value;  // exactly 1 counts as missing, as in the bounds of a map
+  return value == 1 ? 0 : value;  // a half float of exactly 1 stands for a missing value
 }
 
 LXRect VLLensModelCalculatorCPU::roiForInput(int input, const Ref<BWDictionary>& arguments, const LXRect&) const {

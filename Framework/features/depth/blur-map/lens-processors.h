@@ -19,8 +19,8 @@ class VLLensModelCalculatorCPU final : public VLImageProcessorKernel {
 };
 
 // Makes a blur map of "width" x "height" from the rectangle "focusRect" of a shift map. The lens is focused on
-// "roi_left", "roi_top", "roi_width" and "roi_height", in fractions of that rectangle. Its f-number is "aperture". If
-// these are missing, they come from "inputTuningParameters".
+// "roi_left", "roi_top", "roi_width" and "roi_height", in fractions of that rectangle. Its f-number is "aperture".
+// Missing arguments come from "inputTuningParameters".
 class VLLensModelKernelQuarnProcessor final : public VLImageProcessorKernel {
   VL_PROCESSOR(VLLensModelKernelQuarnProcessor)
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>& arguments, const Ref<VLImageProcessorOutput>&,

@@ -16,11 +16,11 @@ inline Ramp relativeWeightOf(const Ref<BWDictionary>& tuning) {
   return {-threshold, threshold};
 }
 
-// Returns the opaque photo with the blur map in its alpha. It lies at the origin, and is as large as the narrower of
-// the two.
+// Returns the opaque photo with the blur map in its alpha. The image lies at the origin, and has the size of the photo
+// or of the blur map, whichever is narrower.
 Ref<VLImage> photoWithBlurMap(const Ref<VLImage>& photo, const Ref<VLImage>& blurMap, const Ref<BWDictionary>& tuning);
 
-// Returns the photo where it is in focus, and the blurred image elsewhere. `width` is the one at which that was
+// Returns the photo where it is in focus, and the blurred image elsewhere. `width` is the width at which the image was
 // blurred.
 Ref<VLImage> blendedByRadius(const Ref<VLImage>& photo, const Ref<VLImage>& blur, double width,
                              const Ref<BWDictionary>& tuning);

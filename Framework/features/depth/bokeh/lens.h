@@ -1,4 +1,4 @@
-// Shared by both blurs where the kernel bank renders them.
+// Shared by the processors that render the two portrait blurs, scattered samples and rings, with the kernel bank.
 #pragma once
 #include <cmath>
 

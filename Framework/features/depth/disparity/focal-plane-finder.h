@@ -7,7 +7,7 @@
 class XFocalPlane {
  public:
   struct Configuration {
-    float x, y, width, height;  // of the focus, in fractions of the map, from its lower left corner
+    float x, y, width, height;  // the region in focus, in fractions of the map, from its lower left corner
     float zeroShiftPercentile;
   };
   struct Preprocessing {
@@ -19,8 +19,8 @@ class XFocalPlane {
   DeviceStatus allocateResources();
   void releaseResources();
 
-  // Each function first encodes the steps of those before it. The matte may have any size; input and output may be one
-  // texture.
+  // Each function first encodes the steps of the functions above it. The matte may have any size; input and output may
+  // be the same texture.
   DeviceStatus encodeMinMaxOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
   DeviceStatus encodeFocalPlaneCalcOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& shifts);
   DeviceStatus encodeDisparityRefinementPreprocessingOn(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& matte,

@@ -17,7 +17,7 @@ namespace {
 
 constexpr size_t kMostLevels = 4;
 
-// The layout is that of the compute functions.
+// Has the layout that the compute functions read.
 struct Configuration {
   float smoothSigma2;  // all values named "Sigma2" are 2 sigma^2
   int32_t radius;
@@ -46,8 +46,8 @@ LXRect wholePixels(LXSize size) { return {0, 0, std::ceil(size.width), std::ceil
 
 class Refinement {
  public:
-  Ref<VLImage> photo, disparity;  // at the origin
-  LXSize size;                    // of the result
+  Ref<VLImage> photo, disparity;  // have their origin at (0, 0)
+  LXSize size;                    // size of the result
   Configuration config;
   bool useQuarn;
 
@@ -80,7 +80,8 @@ class Refinement {
     return map;
   }
 
-  // Renders a stage by its compute function. Nil if these aren't wanted, or if this one can't be applied.
+  // Renders a stage by its compute function. Returns nil if `useQuarn` is false, or if the processor can't run the
+  // function.
   Ref<VLImage> computed(const VLGenericQuarnProcessor& processor, const char* function, const LXRect& extent,
                         const std::vector<Source>& sources) const {
     if (!useQuarn) return nullptr;

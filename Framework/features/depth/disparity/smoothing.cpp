@@ -54,7 +54,8 @@ class VLDisparitySmoothing final : public VLFilter {
     return map;
   }
 
-  // The same by a compute function. Each pass also renders the margin that the later passes read.
+  // The same result as outputImage, but from a compute function. Each pass also renders the margin that the later
+  // passes read.
   VL_OUTPUT(VLImage, outputImageQuarn) {
     if (!passes() || !inputImage) return inputImage;
     auto map = inputImage->imageByClampingToExtent();

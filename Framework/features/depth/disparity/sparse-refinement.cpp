@@ -16,7 +16,7 @@ struct Tuned {
 
   float operator()(const char* key) const { return SDOFDisparityRefinementParameterValue(key, tuning); }
   double radius() const { return within((*this)("radius"), 0, kMostRadius); }
-  // Finite, since kernels multiply it with differences of 0.
+  // Returns -1 / (2 sigma^2), limited to finite values because kernels multiply it with differences of 0.
   float gaussianFactor(const char* sigma) const { return std::max(-0.5f / ((*this)(sigma) * (*this)(sigma)), -1e9f); }
   Ref<VLVector> guideFactors(const char* luma, const char* chroma, const char* matte) const {
     return vec(gaussianFactor(luma), gaussianFactor(chroma), gaussianFactor(chroma), gaussianFactor(matte));
@@ -141,7 +141,7 @@ class VLDisparityRefinementV3 final : public VLFilter {
     const auto guide =
         resizedTo(inputMainImage, half)
             ->imageByApplyingFilter("VLDisparityPreprocV3", {{"inputAlphaImage", alphaImageForMainImage(half)}});
-    // Each stage takes the inputs of the one before it, and one more.
+    // Each stage gets the inputs of the stage before it, and one more.
     const Ref<BWDictionary> inputs = {{"inputTuningParameters", inputTuningParameters}, {"inputScale", inputScale}};
     const auto weighted = inputImage->imageByApplyingFilter("VLDisparityWeightsV3", inputs);
     inputs->set("inputPreprocImage", guide);

@@ -12,7 +12,8 @@ class XMattingBoxTensorFilter {
   DeviceStatus allocateResources(Radii);
   void releaseResources() { box_ = nullptr; }
 
-  // Both have one size, and one or four channels of floats or halves. They may be the same texture.
+  // Source and destination must have the same size, and one or four channels of floats or half floats. They may be the
+  // same texture.
   DeviceStatus encodeOnCommandBuffer(const Ref<QRNCommandBuffer>&, const Ref<QRNTexture>& source,
                                      const Ref<QRNTexture>& destination) const;
 

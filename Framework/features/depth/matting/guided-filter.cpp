@@ -9,7 +9,7 @@ namespace {
 // The covariance of a flat window has no inverse, and that of a nearly flat one is lost in the rounding of floats.
 constexpr float kLeastEpsilon = 1e-6f;
 
-// Beyond it, box means of products are faster than adding up each window.
+// Up to this radius, adding up the pixels of each window is faster than box means of products.
 constexpr uint32_t kMostSmallRadius = 3;
 
 bool isPlain(const Ref<QRNTexture>& texture) { return texture && texture->textureType() == QRNTextureType2D; }
@@ -69,7 +69,7 @@ DeviceStatus XMattingFilter::encodeStateOn(Commands commands, Texture color, Tex
   if (const auto status = statusOf(shrinking); failed(status)) return status;
   if (const auto status = encodeMeansOn(commands, {guide_}, {meanGuide_}); failed(status)) return status;
 
-  coefficientsComputed_ = false;  // until they are computed, their textures hold intermediates
+  coefficientsComputed_ = false;  // until the coefficients are computed, their textures hold intermediates
   std::vector<Ref<QRNTexture>> squares(3);
   if (hasLargeWindows()) {
     squares = {coefficients_[0], ofWindows_[0]};

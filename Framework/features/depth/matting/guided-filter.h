@@ -46,15 +46,15 @@ class XMattingFilter {
   XMattingBoxTensorFilter boxTensorFilter_;
   Ref<QRNTexture> guide_, alpha_, meanGuide_, meanAlpha_, constraints_;
   std::vector<Ref<QRNTexture>> inverseCovariance_;
-  std::vector<Ref<QRNTexture>> ofWindows_, coefficients_;  // the averages of ofWindows_ are coefficients_
+  std::vector<Ref<QRNTexture>> ofWindows_, coefficients_;  // coefficients of single windows, and their averages
   bool constrained_ = false, stateComputed_ = false, coefficientsComputed_ = false;
 };
 
-// Guided by the colour alone.
+// The guided filter with the colour as its guide.
 struct XMattingRGBFilter : XMattingFilter {
   XMattingRGBFilter() : XMattingFilter(false) {}
 };
-// Guided by the colour and a fourth value, such as a disparity.
+// The guided filter with a guide of the colour and a fourth value, such as a disparity.
 struct XMattingRGBDFilter : XMattingFilter {
   XMattingRGBDFilter() : XMattingFilter(true) {}
 };

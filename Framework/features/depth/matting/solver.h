@@ -8,7 +8,7 @@ class XMattingSolver {
   using Commands = XMattingFilter::Commands;
   using Texture = XMattingFilter::Texture;
   struct Configuration {
-    uint32_t width, height;  // of the segmentation
+    uint32_t width, height;  // size of the segmentation
     uint32_t radius, subsampling;
     float epsilon;
     uint32_t iterations;

@@ -38,7 +38,7 @@ constexpr StoredField kLaterVersions[] = {
     {Float, "Rendering", "minimumSimulatedAperture"},
     {Float, "Rendering", "blendingQuarterResAlphaGain", 1.0f},
     {Float, "Rendering", "blendingFullResAlphaGain", 1.0f},
-    // The short form of version 2 ends here.
+    // Short blobs of version 2 end here.
     {Float, "DisparityRefinement", "weightScaling", 0.2f},
     {Float, "DisparityRefinement", "maxReconstructionWeight", 0.1f},
     {Float, "DisparityRefinement", "innerSamplingRadius", 0.5f},
@@ -84,7 +84,7 @@ constexpr StoredField kLaterVersions[] = {
     {Int, "DisparityRefinement", "Version"},
     {Float, "SLM", "defaultSimulatedAperture"},
     {Float, "SLM", "disparityScalingFactor"},
-    // Version 2 ends here.
+    // Blobs of version 2 end here.
     {Float, "BlurMapRefinement", "minimumFocusDistance", {}, "subjectDistanceMinimumFocusDistance"},
     {Float, "BlurMapRefinement", "maximumFocusDistance", {}, "subjectDistanceMaximumFocusDistance"},
     {Float, "BlurMapRefinement", "subjectDistanceScalingFactor"},

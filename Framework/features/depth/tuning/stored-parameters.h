@@ -9,7 +9,8 @@
 
 // The bytes of a blob with a valid header.
 using KipDepthBlurEffectRenderingParametersV1 = std::array<uint8_t, 48>;
-using KipDepthBlurEffectRenderingParametersV2 = std::array<uint8_t, 320>;  // or 112 of them and zeroes: the short form
+// The short form has 112 bytes, followed by zeroes.
+using KipDepthBlurEffectRenderingParametersV2 = std::array<uint8_t, 320>;
 using KipDepthBlurEffectRenderingParametersV3 = std::array<uint8_t, 472>;
 
 enum BlobStatus : int32_t { kBlobParsed, kBlobTooSmall, kBlobWithoutMarker, kBlobOfWrongVersion, kBlobOfWrongSize };
@@ -26,14 +27,14 @@ std::optional<uint32_t> versionOfBlob(const Ref<BWData>&);  // empty if the head
 Ref<BWDictionary> unpackedTuning(const Ref<BWData>&, BlobStatus* = nullptr);
 // Nil unless the tuning states version 1, 2 or 3. Missing values are stored as 0.
 Ref<BWData> packedTuning(const Ref<BWDictionary>&);
-// The portrait bundle reads its version from a blob. This makes a blob of only a header for it. Nil for versions that
-// it doesn't render.
+// Returns a blob with only a header, from which the portrait bundle reads the version. Nil for versions that the bundle
+// doesn't render.
 Ref<BWData> headerForBundle(int version);
 
 Ref<BWData> getRenderingParametersFromLXImageMetadata(const Ref<LXImageMetadata>&);
 Ref<LXImageMetadata> withRenderingParameters(const Ref<LXImageMetadata>&, const Ref<BWData>& blob);
 
-Ref<LXImageMetadata> metadataFromValue(const Ref<BWObject>&);  // metadata, or XMP as text or data
+Ref<LXImageMetadata> metadataFromValue(const Ref<BWObject>&);  // accepts metadata, or XMP as text or data
 Ref<LXImageMetadata> metadataFromImage(const Ref<VLImage>&);
 // Returns a dictionary as it is. For metadata, returns the tuning in their blob, or only the version if the blob is for
 // the portrait bundle, or {"Version": 0} if no blob can be used.

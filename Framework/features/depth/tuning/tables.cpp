@@ -124,7 +124,7 @@ constexpr TuningValue kBlurMapRefinement[] = {
     {"subjectDistanceScalingFactor", 1},
 };
 
-// The rest completes the standard tuning.
+// Values that the standard tuning has in addition to the built-in ones.
 
 constexpr TuningValue kStandardRendering[] = {
     {"blendingQuarterResAlphaGain", 1},

@@ -16,9 +16,11 @@ float SDOFDisparityRefinementParameterValue(std::string_view key, const Ref<BWDi
 float SDOFDisparitySmoothingParameterValue(std::string_view key, const Ref<BWDictionary>& tuning);
 float SDOFFusionValue(std::string_view key, const Ref<BWDictionary>& tuning);
 float SDOFHighlightRecoveryValue(std::string_view key, const Ref<BWDictionary>& tuning);
-float SDOFRenderingValue(std::string_view key, const Ref<BWDictionary>& tuning);  // version 2 has a table of its own
-float SDOFFaceMaskValue(std::string_view key, const Ref<BWDictionary>& tuning);   // "faces.<key>" of "Rendering"
-float SDOFSimpleLensModelValue(std::string_view key, const Ref<BWDictionary>& tuning);  // "SLM"
+// Rendering version 2 has its own table of defaults.
+float SDOFRenderingValue(std::string_view key, const Ref<BWDictionary>& tuning);
+// Reads "faces.<key>" of "Rendering"
+float SDOFFaceMaskValue(std::string_view key, const Ref<BWDictionary>& tuning);
+float SDOFSimpleLensModelValue(std::string_view key, const Ref<BWDictionary>& tuning);  // reads the group "SLM"
 
 // The value in the tuning itself; nil if it has none.
 Ref<BWObject> statedValue(const Ref<BWDictionary>& tuning, std::string_view group, std::string_view key);
@@ -26,7 +28,8 @@ Ref<BWObject> statedValue(const Ref<BWDictionary>& tuning, std::string_view grou
 // The version selects the chain of filters. It is 1 if the tuning doesn't say.
 int renderingVersion(const Ref<BWDictionary>& tuning);
 
-// The blur at this aperture, relative to that at the tuning's "defaultSimulatedAperture". 1 unless both are above 0.
+// The amount of blur at an f-number, relative to the blur at the tuning's "defaultSimulatedAperture". 1 unless both
+// f-numbers are above 0.
 double apertureScaling(const Ref<BWDictionary>& tuning, float aperture);
 
 // A copy of a tuning that states version 1, 2 or 3, with every value of that version: the standard one where it was

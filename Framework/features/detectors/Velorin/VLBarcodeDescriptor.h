@@ -28,7 +28,7 @@ class BW_EXPORT VLBarcodeDescriptor : public BWObject {
   virtual std::span<const Parameter> parameters() const { return {}; }
 
   Ref<BWData> payload_;
-  Values values_{};  // the parameters' values
+  Values values_{};
 };
 
 class BW_EXPORT VLQRCodeDescriptor final : public VLBarcodeDescriptor {

@@ -31,10 +31,10 @@ class BW_EXPORT VLDetector : public BWObject {
 
 #define VL_TEXT(name) inline constexpr const char* name = #name;
 
-// Faces come the largest first, with landmarks, and with both eyes open or both closed. Tracking chooses the legacy
-// detector instead, and so does low accuracy without better eye locations. It has no landmarks, but tells the eyes
-// apart, and only it uses the options marked "legacy". "ForceSightline" and "ForceVisagen" (true) choose one or the
-// other.
+// Faces come the largest first, with landmarks. Their eyes are reported as both open or both closed. Tracking chooses
+// the legacy detector instead, and so does low accuracy without better eye locations. The legacy detector finds no
+// landmarks, but judges each eye by itself. Only it uses the options marked "legacy". The options "ForceSightline" and
+// "ForceVisagen" (true) choose the usual and the legacy detector.
 VL_TEXT(VLDetectorTypeFace)
 VL_TEXT(VLDetectorTypeRectangle)  // the clearest and largest first
 VL_TEXT(VLDetectorTypeQRCode)
@@ -44,28 +44,30 @@ VL_TEXT(VLDetectorTypeText)  // lines from the top down, of Latin letters; nil i
 VL_TEXT(VLDetectorAccuracy)  // one of the next two; also an option of a search, except with the legacy detector
 VL_TEXT(VLDetectorAccuracyLow)
 VL_TEXT(VLDetectorAccuracyHigh)
-VL_TEXT(VLDetectorTracking)        // faces keep an ID from one image to the next
-VL_TEXT(VLDetectorBetterEyeLocs)   // switch
-VL_TEXT(VLDetectorNumberOfAngles)  // legacy: 1, 3, 5, 7, 9 or 11 around the circle, for heads that lean over 60°
-// A part of the short side: faces, rectangles (0.2 to 1); text: see below. Without it faces are found down to 1/26 of
-// the long side, or 1/13 with low accuracy. For smaller ones, down to 1/57, the search looks closer and takes thrice as
-// long: ask for them in photos of groups.
+VL_TEXT(VLDetectorTracking)       // faces keep an ID from one image to the next
+VL_TEXT(VLDetectorBetterEyeLocs)  // true or false: locates eyes more accurately
+// Legacy: how many rotations of the head are searched, evenly spaced over 360°: 1, 3, 5, 7, 9 or 11.
+VL_TEXT(VLDetectorNumberOfAngles)
+// Least size of faces and rectangles, as a fraction of the image's shorter side; that of rectangles must be from 0.2 to
+// 1. For text see below. Also an option of a search, except with the legacy detector. Without this option, faces are
+// found down to 1/26 of the longer side, or 1/13 with low accuracy. For smaller ones, down to 1/57, the search looks
+// closer and takes thrice as long: ask for them in photos of groups.
 VL_TEXT(VLDetectorMinFeatureSize)
-VL_TEXT(VLDetectorMaxFeatureCount)  // of rectangles, 1 by default; for these, this option and the last are also options
-                                    // of a search
+// Most rectangles that are returned, 1 by default. Also an option of a search.
+VL_TEXT(VLDetectorMaxFeatureCount)
 
 // Options of a search.
 VL_TEXT(VLDetectorImageOrientation)  // faces and text: 1 to 8, as image files have it
-VL_TEXT(VLDetectorEyeBlink)          // switch
-VL_TEXT(VLDetectorSmile)             // switch
-VL_TEXT(VLDetectorAspectRatio)       // of rectangles, within 7 %; upright or on their side
+VL_TEXT(VLDetectorEyeBlink)          // true or false: whether eyes are closed
+VL_TEXT(VLDetectorSmile)             // true or false: whether faces smile
+VL_TEXT(VLDetectorAspectRatio)       // aspect ratio of rectangles, within 7 %; upright or on their side
 VL_TEXT(VLDetectorFocalLength)       // ignored
 
 // Options of a search for text. VLDetectorMinFeatureSize is one too: the height of a line, as a part of the upright
 // image's. Images with a side of over 1228 pixels are read at 1024: search small print in parts.
-VL_TEXT(VLDetectorReturnSubFeatures)  // false: lines come without their words
-VL_TEXT(VLDetectorDetectDiacritics)   // false: letters are read without their accents
-VL_TEXT(VLDetectorExtraCharacters)    // with a language: only its own characters and those of this text are read
+VL_TEXT(VLDetectorReturnSubFeatures)            // false: lines come without their words
+VL_TEXT(VLDetectorDetectDiacritics)             // false: letters are read without their accents
+VL_TEXT(VLDetectorExtraCharacters)              // with a language: only its own characters and these are read
 VL_TEXT(VLTextDetectorMinimizeFalseDetections)  // true: without lines that are hard to read or have only marks
 VL_TEXT(VLDetectorLanguage)  // one of those that follow; read as English where Tesseract's data for it are missing
 VL_TEXT(VLDetectorLanguageNone)

@@ -39,7 +39,7 @@ BW_EXPORT Ref<BWArray> VLOQDetectFaces(const Ref<VLImage>&, int orientation, con
 BW_EXPORT Ref<BWDictionary> VLOQDenormalizedLandmarks(const Ref<VLImage>&, int orientation,
                                                       const Ref<OQFaceObservation>&);
 
-// The orientation in the image's properties, 0 when they have none. The functions of this group go by it.
+// The orientation in the image's properties, 0 when they have none. The four functions below use this orientation.
 BW_EXPORT int VLOQgetOrientation(const Ref<VLImage>&);
 BW_EXPORT LXPoint VLOQPointInOrientedImage(LXPoint normalized, const Ref<VLImage>&);
 BW_EXPORT LXRect VLOQRectInOrientedImage(const LXRect& normalized, const Ref<VLImage>&);
@@ -50,7 +50,8 @@ BW_EXPORT Ref<BWArray> VLOQOrientedImageLandmarkEyeRegions(const Ref<VLImage>&,
                                                            const Ref<BWArray>& observations = nullptr,
                                                            const Ref<VLContext>& = nullptr);
 
-// In an upright image of that size; null for a region without points.
+// Returns a region's bounding box in pixels of the upright image, or the box's area. The box is null if the region has
+// no points.
 BW_EXPORT LXRect VLOQBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 BW_EXPORT double VLOQAreaOfBoundsOfLandmarkRegion(const Ref<OQFaceLandmarkRegion2D>&, LXSize imageSize);
 

@@ -23,7 +23,8 @@ class BW_EXPORT VLFeature : public BWObject {
   friend T* bwNil();
 };
 
-// "Left" is the side that lies to the left in the upright picture. A value means something only if the face has it.
+// "Left" is the side that lies to the left in the upright picture. Check `hasMouthPosition` before you read
+// `mouthPosition`, and so on.
 class BW_EXPORT VLFaceFeature final : public VLFeature {
   BW_CLASS(VLFaceFeature)
   struct Details {
@@ -40,7 +41,7 @@ class BW_EXPORT VLFaceFeature final : public VLFeature {
     bool hasTrackingFrameCount = false;
     int32_t trackingFrameCount = 0;
     bool hasSmile = false, leftEyeClosed = false, rightEyeClosed = false;
-    Ref<BWDictionary> landmarks;  // is copied
+    Ref<BWDictionary> landmarks;  // copied by withBounds()
   };
   VLFaceFeature() = default;
   static Ref<VLFaceFeature> withBounds(const LXRect&, const Details&);
@@ -59,7 +60,7 @@ class BW_EXPORT VLFaceFeature final : public VLFeature {
   int32_t trackingID() const { return details_.trackingID; }
   bool hasTrackingFrameCount() const { return details_.hasTrackingFrameCount; }
   int32_t trackingFrameCount() const { return details_.trackingFrameCount; }
-  // These three are false unless the search asked for them.
+  // Smiles and closed eyes are only detected if the search asked for them. Otherwise these functions return false.
   bool hasSmile() const { return details_.hasSmile; }
   bool leftEyeClosed() const { return details_.leftEyeClosed; }
   bool rightEyeClosed() const { return details_.rightEyeClosed; }

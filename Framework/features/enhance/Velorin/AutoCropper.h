@@ -30,7 +30,8 @@ class BW_EXPORT AutoCropper {
   // on a third along one axis and in the middle along the other; 0 to 3, 13 and 14 place it along one axis only.
   static constexpr unsigned kNoCrop = 15;
   // Returns the position that allows the largest crop, or kNoCrop if that crop keeps a smaller share of the image than
-  // the user's "MinCropPercentage", 75 unless set.
+  // the user's "MinCropPercentage", 75 unless set. Positions on both axes are preferred to those on one axis if they
+  // keep enough.
   unsigned determineBestPositionWithinSize(LXSize, const LXRect& importantRect, const LXRect& restrictRect = {}) const;
   static LXRect rectWithSize(LXSize, LXPoint, unsigned position);  // with the image's aspect ratio
 

@@ -28,15 +28,16 @@ class BW_EXPORT VLEnhancementCalculation {
   using Histogram = std::optional<VLEnhancementHistogram>;
 
   void setLuminanceHistogram(const Histogram& h) { lumHist_ = h; }
-  void setRGBSumHistogram(const Histogram& h) { rgbSumHist_ = h; }  // of the three channels together
-  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }  // levels that lie between those of neighbours
+  void setRGBSumHistogram(const Histogram& h) { rgbSumHist_ = h; }  // histogram of red, green and blue together
+  // Counts, for each level, the pairs of neighbouring pixels with a darker and a brighter one.
+  void setBorderHistogram(const Histogram& h) { borderHist_ = h; }
   void setSaturationHistogram(const Histogram& h) { satHist_ = h; }
   const Histogram& lumHist() const { return lumHist_; }
   const Histogram& rgbSumHist() const { return rgbSumHist_; }
   const Histogram& borderHist() const { return borderHist_; }
   const Histogram& satHist() const { return satHist_; }
 
-  // The inputs of VLFaceBalance.
+  // The functions below work out the inputs of VLFaceBalance.
   void setFaceColorFromChroma(VLChroma);
   // Takes the average colour of images of faces. Large faces count more, and so do those close to the colour of skin.
   void setupFaceColor(const std::vector<Ref<VLImageRowReader>>& faces, int redIndex, int greenIndex, int blueIndex);
@@ -47,25 +48,27 @@ class BW_EXPORT VLEnhancementCalculation {
   // skin outdoors.
   static double bestWarmth(VLChroma, double* percentChange = nullptr);
 
-  // The input of VLVibrance.
+  // Returns the amount for VLVibrance.
   std::optional<double> vibrance() const;
 
-  // The inputs of VLToneCurve.
+  // The functions below work out the points of VLToneCurve.
   void setCurvePercent(double);  // from 0, which only stretches the levels, to 1, which adds contrast too
   int curveCount() const { return rgbSumHist_ ? 5 : 0; }
   LXPoint curvePointAtIndex(size_t) const;
 
-  // The input of VLHighlightShadowAdjust. The raw amount is limited to the range from `min` to `max`. If `zeroExposure`
-  // isn't 0, the upper limit falls to 0 as the exposure value rises to it.
+  // The functions below work out the input of VLHighlightShadowAdjust. rawShadow() is limited to the range from `min`
+  // to `max`. If `zeroExposure` isn't 0, the upper limit falls to 0 as the exposure value rises to it.
   void setShadows(double min, double max, double zeroExposure);
   void setExposureValue(double value) { exposureValue_ = value; }
   std::optional<double> shadow() const;
   std::optional<double> rawShadow() const;
   static constexpr size_t kShadowsAnalysisCount = 252;
-  // Writes the features of which the raw amount is a linear function. Returns 0 if a histogram is missing.
+  // Writes the features of which rawShadow() is a linear function, apart from its limits. Returns 0 if a histogram is
+  // missing.
   size_t putShadowsAnalysisInto(std::span<double, kShadowsAnalysisCount>) const;
 
-  // For fitting that linear function. The functions that print write rows of numbers to the standard output.
+  // For fitting the linear function in rawShadow(). The functions that print write rows of numbers to the standard
+  // output.
   static std::vector<double> downSampleHistogram(const VLEnhancementHistogram&, unsigned buckets);
   static void printHistogram(const VLEnhancementHistogram&, unsigned buckets);
   void printAnalysis() const;

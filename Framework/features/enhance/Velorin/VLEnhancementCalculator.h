@@ -11,7 +11,7 @@ class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
 
   // Measures all four histograms, without transparent pixels. The indexes say where the channels stand within a pixel.
   void setupHistogramsUsing(const VLImageRowReader&, int redIndex, int greenIndex, int blueIndex);
-  static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // of one channel
+  static Histogram histogramFromRows(const VLImageRowReader&, unsigned componentOffset);  // histogram of one channel
 
   // A face is a VLFaceFeature or a dictionary with "bounds". Those that are far from the colour of skin don't count.
   // False when a render failed, as for lack of memory.
@@ -19,7 +19,7 @@ class BW_EXPORT VLEnhancementCalculator : public VLEnhancementCalculation {
   bool setupFaceColorFromImage(const Ref<VLImage>& image, const Ref<VLContext>& context, const Ref<BWArray>& faces) {
     return analyzeFeatures(faces, context, image);
   }
-  // Detects the faces first, and returns them.
+  // Like analyzeFeatures(), but detects the faces first, and returns them.
   Ref<BWArray> setupFaceColorFromImageWithDetectorOptions(const Ref<VLImage>&, const Ref<VLContext>&,
                                                           const Ref<BWDictionary>& options);
 };

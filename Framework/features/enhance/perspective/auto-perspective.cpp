@@ -25,7 +25,7 @@ Config configOf(const BWDictionary& options) {
   return config;
 }
 
-// The version in the user's defaults, which may change while the process runs.
+// Returns the estimator of the version in the user's defaults, which may change while the process runs.
 EstimatorMaker* VLPerspectiveAutoCalcDefaultImpl() {
   const Ref<BWObject> stored = (*bwUserDefaults(VL::kIdentifier))[bwFormat("%s.PerspectiveACVersion", VL::kIdentifier)];
   return stored->integerValue() == 1 ? makeEstimatorV1 : makeEstimatorV2;

@@ -8,7 +8,7 @@ namespace {
 bool isAnchor(const RidgeMap& map, int x, int y, float threshold) {
   const float strength = std::fabs(map(x, y));
   if (!(strength >= 0.001)) return false;
-  const int dy = map(x, y) > 0, dx = 1 - dy;  // across the edge
+  const int dy = map(x, y) > 0, dx = 1 - dy;  // a step across the edge
   return strength - std::fabs(map(x - dx, y - dy)) >= threshold &&
          strength - std::fabs(map(x + dx, y + dy)) >= threshold;
 }
@@ -75,7 +75,7 @@ std::vector<EDChain> edgeDrawing(const RidgeMap& map, const std::vector<EDAnchor
     chain.insert(chain.end(), forward.begin(), forward.end());
     if (chain.size() > tooShort)
       chains.push_back(chain);
-    else  // frees its pixels for a longer chain
+    else  // a short chain frees its pixels for a longer one
       for (const auto [x, y] : chain) marked(x, y) = false;
   }
   return chains;
@@ -86,7 +86,8 @@ std::vector<vec2> ridgeAlong(const RidgeMap& map, const EDChain& chain) {
   for (const auto [x, y] : chain) {
     const bool alongRow = map(x, y) > 0;
     const int at = alongRow ? y : x, end = alongRow ? map.height : map.width;
-    float offset = 0;  // to the peak of the parabola through the strengths here and on both sides
+    // Distance to the peak of the parabola through the strengths of this pixel and its two neighbours.
+    float offset = 0;
     if (at > 0 && at < end - 1) {
       const auto strength = [&](int aside) { return std::fabs(alongRow ? map(x, y + aside) : map(x + aside, y)); };
       const float before = strength(-1), after = strength(1), bend = 2 * strength(0) - before - after;

@@ -16,7 +16,7 @@ struct VLPerspectiveAutoCalcConfig {
   bool generateDebugImage = false;
 };
 
-// Applications get these numbers.
+// The numbers are part of the results that applications get.
 enum class FailureReason { None = 0, BeyondLimit = 1, TooFewLines = 2, TooLittleArea = 3, RollBeyondLimit = 4 };
 
 struct Estimate {

@@ -27,7 +27,7 @@ class VLPerspectiveAutoCalc {
                         const VLPerspectiveAutoCalcConfig&);
 
   virtual double scaleFor(double longerSide) const = 0;
-  virtual Estimate estimate() = 0;  // from the standardized image
+  virtual Estimate estimate() = 0;  // reads the standardized image
 
   // The steps of an estimate, in this order; each estimator normalizes the gradients in its own way.
   void createGradientMap(const Ref<VLImage>& source, double sigma);

@@ -16,8 +16,8 @@ Ref<VLImage> gradDirImage(const Ref<VLImage>& gradients);
 Ref<VLImage> gradMagImage(const Ref<VLImage>& gradients);
 float maxGradientMagnitude(const Ref<VLImage>& gradients, VLContext&);
 
-// Both scale the gradients so that the strongest becomes 1. The first is told the strongest, the second finds it in the
-// same render.
+// Scale the gradients so that the strongest becomes 1. normalizedBy() is given the strongest gradient, normalized()
+// finds it in the same render.
 Ref<VLImage> normalizedBy(const Ref<VLImage>& gradients, float strongest);
 Ref<VLImage> normalized(const Ref<VLImage>& gradients);
 // Weak gradients fade out between the two strengths.

@@ -10,7 +10,7 @@ namespace {
 constexpr float kLeastLength = 500;  // least total length of a family's lines, in pixels
 constexpr float kStartingAngles[] = {-45 * kDegree, 15 * kDegree, 30 * kDegree, 0};
 
-// Starts from every combination of the starting angles.
+// Searches for the angles with the least cost, starting from every combination of the angles above.
 template <class V>
 typename NMSimplex<V>::NMVertex search(typename NMSimplex<V>::CostFunction cost) {
   std::vector<V> start;
@@ -101,7 +101,8 @@ std::vector<LineCost::Solution> LineCost::solutions() const {
   return found;
 }
 
-// 1 if the lines that were searched with miss their direction by a sine of 0.01 on average, 0 from 0.1 on.
+// Returns 1 if the rotated lines are off the vertical or horizontal by a sine of at most 0.01 on average, and 0 from
+// 0.1 on. Only the families that the solution was searched with count.
 double LineCost::computeConfidence(const Solution& solution, vec3 angles) const {
   const LXMatrix3 rotation = getRotation(angles.x, angles.y, angles.z);
   double error = 0, weight = 0;

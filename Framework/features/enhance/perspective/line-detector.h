@@ -32,7 +32,7 @@ struct EDLinesParams {
 };
 inline constexpr EDLinesParams EDLinesParamsDefault;
 
-// In the map's coordinates. With "EDLINES_DEBUG" each stage is written to a file.
+// Returns lines in the map's coordinates. With "EDLINES_DEBUG" each stage is written to a file.
 Lines detectLines(const Grid<vec2>& gradient, const EDLinesParams& = EDLinesParamsDefault);
 
 }  // namespace VL::Perspective

@@ -13,7 +13,7 @@ struct Segment {
 
 // Each segment begins where the one before it ends. The end of the ridge belongs to none if it is too short.
 std::vector<Segment> extractLines(std::span<const vec2> ridge, const EDLinesParams&);
-// One line for each run of segments that continue one another.
+// Returns one line for each run of segments that continue one another.
 Lines mergeLines(const std::vector<Segment>&, const EDLinesParams&);
 
 }  // namespace VL::Perspective

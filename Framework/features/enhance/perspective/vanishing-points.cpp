@@ -6,7 +6,8 @@
 namespace VL::Perspective {
 namespace {
 
-constexpr float kLargestSine = 0.01f;  // by which an inlier may miss the point: a little over half a degree
+// Sine of the largest angle by which an inlier may miss the vanishing point, about 0.6°.
+constexpr float kLargestSine = 0.01f;
 
 Cluster clusterOf(const Lines& lines, const Hypothesis& hypothesis) {
   Cluster cluster{.pair = {lines[hypothesis.i], lines[hypothesis.j]}};

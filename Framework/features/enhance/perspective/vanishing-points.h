@@ -9,7 +9,7 @@
 namespace VL::Perspective {
 
 struct Hypothesis {
-  size_t i, j;                // the two lines; j < i
+  size_t i, j;                // indices of the two lines; j < i
   std::optional<vec2> point;  // none when they are parallel
   float area;                 // of the box around both lines: long lines far apart are the best evidence
 };

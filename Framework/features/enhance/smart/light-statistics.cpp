@@ -13,7 +13,7 @@ using namespace VL::Enhance;
 
 namespace {
 
-constexpr int kSide = 31;  // of the grid, in cells
+constexpr int kSide = 31;  // cells on each side of the grid
 using AreaLightStats = SmartToneStats;
 
 struct Stretch {
@@ -37,7 +37,7 @@ std::array<Stretch, kSide> cellsAlong(size_t length) {
   return cells;
 }
 
-// Row by row from the top. Nothing for transparent cells.
+// Measures the cells, row by row from the top. Transparent cells get no value.
 std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& context, const Ref<VLImage>& image,
                                                         const LXRect& bounds) {
   const auto width = size_t(bounds.width);
@@ -62,7 +62,8 @@ std::vector<std::optional<AreaLightStats>> measureCells(const Ref<VLContext>& co
   return cells;
 }
 
-// Encodes a pixel of the map for the kernels. The first byte says how much a place is darkened; values below 0 lighten.
+// Encodes a pixel of the map for the kernels. The first byte stands for a number from -1.2 to 2.2: how much a place is
+// darkened, or lightened if the number is below 0.
 std::array<uint8_t, 2> encoded(double median, double p98) {
   const auto darkening = float(2.44125724748246 * median - 1.06194690265487);
   return {uint8_t(std::lround(255 * 0.29412f * (darkening + 1.2f))), uint8_t(std::lround(255 * float(p98)))};

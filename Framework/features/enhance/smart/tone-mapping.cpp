@@ -1,5 +1,5 @@
-// Works out the inputs of VLSmartToneFilter from the value of the one slider and the statistics of an image. These come
-// from applications and may hold anything: fmin and fmax ignore NaN.
+// Works out the inputs of VLSmartToneFilter from the value of the one slider and the statistics of an image. The
+// statistics come from applications and may hold anything: fmin and fmax ignore NaN.
 #include <algorithm>
 #include <cmath>
 

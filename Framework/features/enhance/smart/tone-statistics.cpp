@@ -102,7 +102,8 @@ Ref<BWDictionary> VLImage::smartToneStatistics() const try {
                         "Warning smartToneStatistics will soon need [receiver properties] be non-nil so flash-fired "
                         "state can be determined.");
   const Counts<512> counts = brightnessCounts(self(), countedBounds(extent()));
-  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);  // with the pixels brighter than white
+  // The first 256 bins hold every pixel once: those brighter than white are in bin 255, and again in a later bin.
+  const uint64_t all = std::reduce(counts.begin(), counts.begin() + 256);
   SmartToneStats s = smart_tone_stats_from_histogram(counts, all);
   if (flashFired(shot).value_or(false)) s.autoValue *= 0.6;  // what the flash didn't reach is meant to be dark
 

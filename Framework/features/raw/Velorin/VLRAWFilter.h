@@ -11,7 +11,7 @@
 #include "Velorin/VLFilter.h"
 
 inline constexpr const char* VLRAWDecoderVersionNone = "None";
-inline constexpr const char* VLRAWDecoderVersion8 = "8";  // the one that files support
+inline constexpr const char* VLRAWDecoderVersion8 = "8";  // the only version that files support
 inline constexpr const char* VLRAWDecoderVersion8DNG = "8.dng";
 inline constexpr const char* VLRAWDecoderVersion7 = "7";
 inline constexpr const char* VLRAWDecoderVersion7DNG = "7.dng";
@@ -30,7 +30,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   static Ref<VLRAWFilter> filterWithDQPixelBuffer(const Ref<DQPixelBuffer>&, const Ref<BWDictionary>& properties);
   static std::vector<std::string> supportedCameraModels();
 
-  // The source that the filter was made from; the others are nil or empty.
+  // The URL, or the data and their hint, from which the filter was made. What doesn't apply is nil or empty.
   const Ref<BWURL>& imageURL() const { return url_; }
   const Ref<BWData>& imageData() const { return data_; }
   const std::string& imageDataHint() const { return hint_; }
@@ -41,7 +41,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   std::string decoderVersion() const;
   void setDecoderVersion(std::string_view);
 
-  int orientation() const;  // 1 to 8; the file's at first
+  int orientation() const;  // as in image files, 1 to 8; initially that of the file
   void setOrientation(int);
   float scaleFactor() const;  // up to 1
   void setScaleFactor(float);
@@ -63,13 +63,13 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   bool isHighlightRecoverySupported() const { return true; }
   bool isHighlightRecoveryEnabled() const;
   void setHighlightRecoveryEnabled(bool);
-  bool isGamutMappingEnabled() const;  // into Display P3
+  bool isGamutMappingEnabled() const;  // maps colours into the gamut of Display P3
   void setGamutMappingEnabled(bool);
   bool isLensCorrectionSupported() const;
   bool isLensCorrectionEnabled() const;  // initially only if the file itself asks for it
   void setLensCorrectionEnabled(bool);
 
-  // Amounts from 0 to 1.
+  // Noise reduction and the other amounts below range from 0 to 1.
   bool isLuminanceNoiseReductionSupported() const;
   float luminanceNoiseReductionAmount() const;
   void setLuminanceNoiseReductionAmount(float);
@@ -79,7 +79,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   bool isSharpnessSupported() const;
   float sharpnessAmount() const;
   void setSharpnessAmount(float);
-  bool isContrastSupported() const;  // between neighbouring areas
+  bool isContrastSupported() const;  // contrast between neighbouring areas
   float contrastAmount() const;
   void setContrastAmount(float);
   bool isDetailSupported() const;  // fine structure that noise reduction is to leave
@@ -104,8 +104,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   LXPoint neutralLocation() const;
   void setNeutralLocation(LXPoint);
 
-  // Applied to linear values, before the tone curve. Positions in it, such as those of a mask, are in pixels of the
-  // scaled image before it is turned by its orientation.
+  // A filter that is applied to linear values, before the tone curve. Positions in it, such as those of a mask, are in
+  // pixels of the scaled image before it is turned by its orientation.
   Ref<VLFilter> linearSpaceFilter() const;
   void setLinearSpaceFilter(const Ref<VLFilter>&);
 
@@ -122,7 +122,7 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   Ref<VLImage> output() override;
   Ref<BWDictionary> attributes() const override;
   Ref<BWObject> copy() const override;
-  // These also take the keys listed below the class.
+  // These functions also accept the keys listed below the class.
   void setValueForUndefinedKey(Any value, std::string_view key) override;
   Ref<BWObject> valueForUndefinedKey(std::string_view key) const override;
 
@@ -142,8 +142,8 @@ class BW_EXPORT VLRAWFilter : public VLFilter {
   std::string hint_;
 };
 
-// Keys of the same inputs, also for the filters of VLFilter::filterWithImageURL. kVLInputEVKey and kVLInputBiasKey
-// belong here too.
+// Keys of the inputs above, for setValue() and for the filters of VLFilter::filterWithImageURL. kVLInputEVKey and
+// kVLInputBiasKey belong here too.
 inline constexpr const char* kVLInputAllowDraftModeKey = "inputDraftMode";
 inline constexpr const char* kVLInputBaselineExposureKey = "inputBaselineExposure";
 inline constexpr const char* kVLInputBoostKey = "inputBoost";
@@ -171,7 +171,7 @@ inline constexpr const char* kVLInputNoiseReductionContrastAmountKey = "inputNoi
 inline constexpr const char* kVLInputNoiseReductionDetailAmountKey = "inputNoiseReductionDetailAmount";
 inline constexpr const char* kVLInputNoiseReductionSharpnessAmountKey = "inputNoiseReductionSharpnessAmount";
 inline constexpr const char* kVLInputScaleFactorKey = "inputScaleFactor";
-// These can only be read.
+// Keys of values that can only be read.
 inline constexpr const char* kVLActiveKeys = "activeKeys";  // an array of the inputs that have an effect on this file
 inline constexpr const char* kVLOutputNativeSizeKey = "outputNativeSize";
 inline constexpr const char* kVLPropertiesKey = "properties";

@@ -25,7 +25,7 @@ struct Distortion {
             center.y + radius * (y * factor + tangential.x * (square + 2 * y * y) + tangential.y * 2 * x * y)};
   }
 
-  // Returns the bounding box of the sources of a grid over the rectangle.
+  // Returns the bounding box of source() for a grid of points over the rectangle.
   LXRect sources(const LXRect& r) const {
     constexpr int kSteps = 16;
     double left = HUGE_VAL, bottom = HUGE_VAL, right = -HUGE_VAL, top = -HUGE_VAL;

@@ -6,8 +6,8 @@
 
 namespace {
 
-constexpr double kSmallSide = 256;      // of the image in which surroundings are averaged, at most
-constexpr double kSurroundings = 0.02;  // their radius, as a share of the longer side
+constexpr double kSmallSide = 256;      // longest side of the small image in which surroundings are averaged
+constexpr double kSurroundings = 0.02;  // radius of the surroundings, as a share of the longer side
 
 // Each tile asks for the whole image, so that all tiles find the same one in the cache.
 Ref<VLImage> spread(Ref<VLImage> image, double radius) {

@@ -10,9 +10,9 @@
 // The archive of compiled programs that `prewarm` loads instead of compiling them, if the installed files have one.
 inline constexpr const char* kVLRedEyeRepairBinaryArchive = "redeye_repair_archive";
 
-// Repairs the red pupils of a flash photo, the primary, with the help of a secondary: the same exposure, darker. That
-// is no second photo without flash; the primary at a third of its linear light serves. Healthy eyes stay as they are,
-// also beside a red one. When the session doubts one of two red eyes it leaves both.
+// Repairs the red pupils of a flash photo, the primary, with the help of a secondary: the same exposure, darker. The
+// secondary needn't be another photo: you can make it from the primary, at a third of its linear light. Healthy eyes
+// stay as they are, also beside a red one. If the session doubts one of two red eyes, it leaves both.
 //
 //   auto faces = VLOQDetectFaces(photo, 1, nullptr, {{kVLOQDetectOptionRequestLandmarks, true}});
 //   auto session = make<VLDualRedEyeRepairSession>();
@@ -28,7 +28,7 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
 
   Ref<VLContext> context;  // replaced by a repair if its working format isn't RGBAh
   Ref<VLDualRedEyeRepairTuning> tuning;
-  Ref<BWDictionary> tuningParametersByPortType;  // the capture setup, instead of that in the metadata
+  Ref<BWDictionary> tuningParametersByPortType;  // the capture setup; replaces the one in the metadata
 
   // To repair textures, set all of these and pass nil for every pixel buffer. The repair is committed to the queue and
   // not waited for. The textures hold linear light, bottom row first.
@@ -45,12 +45,12 @@ class BW_EXPORT VLDualRedEyeRepairSession : public BWObject {
   bool setPrimary(const Ref<DQPixelBuffer>&, const Ref<BWArray>& observations, const Ref<BWDictionary>& metadata);
   // Repairs in place, and ends the capture whatever the outcome. All pictures must have one size.
   bool repairPrimaryWithSecondary(const Ref<DQPixelBuffer>&);
-  // The same into an output that already holds the primary: only the rectangles around the eyes are written.
+  // Repairs into an output that already holds the primary: only the rectangles around the eyes are written.
   bool _repairPrimaryWithSecondary(const Ref<DQPixelBuffer>& secondary, const Ref<DQPixelBuffer>& output);
 
   bool renderUsingPixelBuffers() const;
   bool renderUsingProvidedCommandQueue() const;
-  static Ref<VLContext> _contextRGBAh();  // the one that all sessions share
+  static Ref<VLContext> _contextRGBAh();  // the context that all sessions share
 
  protected:
   ~VLDualRedEyeRepairSession() override;

@@ -27,7 +27,7 @@ class BW_EXPORT VLDualRedEyeRepairTuning : public BWObject {
   Ref<BWDictionary> sessionTuning;  // which faces are repaired; the keys begin with "k"
   Ref<BWDictionary> repairTuning;   // how they are repaired: inputs of the filter "VLRedEyeRaw"
 
-  // Callers may change the dictionaries that these return.
+  // Callers may change the dictionaries that these functions return.
   static Ref<BWDictionary> defaultSessionParameters();
   static Ref<BWDictionary> defaultRepairParameters();
   static Ref<BWDictionary> sessionParametersForTuning(uint64_t);

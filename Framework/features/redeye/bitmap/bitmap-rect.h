@@ -31,7 +31,7 @@ BitmapRect offsetBitmapRect(const BitmapRect&, int32_t dx, int32_t dy);
 // Returns the first rectangle in coordinates relative to the top left corner of `frame`.
 BitmapRect relativeBitmapRect(const BitmapRect&, const BitmapRect& frame);
 BitmapRect intersectBitmapRects(const BitmapRect&, const BitmapRect&);
-BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // empty ones aren't ignored
+BitmapRect unionBitmapRects(const BitmapRect&, const BitmapRect&);  // the edges of empty rectangles count too
 
 // Luma rectangles have even edges, so that each has an exact half in the chroma plane.
 BitmapRect halfBitmapRect(const BitmapRect&);

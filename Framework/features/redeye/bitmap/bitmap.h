@@ -21,7 +21,7 @@ struct Bitmap {
   BitmapRect bounds() const { return makeBitmapRect(0, 0, width, height); }
   size_t pixelBytes() const { return size_t(samplesPerPixel) * size_t(bytesPerSample); }
 
-  // These don't check their coordinates.
+  // The functions below don't check their coordinates.
   template <class Sample = uint8_t>
   Sample* row(int32_t y) {
     return reinterpret_cast<Sample*>(baseAddress + size_t(y) * rowBytes);
@@ -59,7 +59,7 @@ Bitmap constructSliceBitmap(Bitmap&, const BitmapRect&);
 const Bitmap constructSliceBitmap(const Bitmap&, const BitmapRect&);
 
 Bitmap copyOfBitmap(const Bitmap&);
-Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // empty as for a slice
+Bitmap copyOfBitmap(const Bitmap&, const BitmapRect&);  // empty if the rectangle is empty or not wholly inside
 
 // Copy between a rectangle of one bitmap and the top left corner of the other; the two may share their memory. They
 // return false and copy nothing if the pixel formats differ or the rectangle doesn't fit.

@@ -54,7 +54,7 @@ Bitmask computeThresholdedBitmask(const Bitmap&, int32_t threshold);
 // Clears in the first what is set in the second.
 void bitmaskMinus(Bitmask&, const Bitmask&);
 
-// In these, neighbours outside the mask count as `edge`.
+// In the functions below, neighbours outside the mask count as `edge`.
 Bitmask spreadBitmask(const Bitmask&, bool edge);  // dilated: adds pixels that have one of four neighbours set
 Bitmask chokeBitmask(const Bitmask&, bool edge);   // eroded: removes pixels that have one of four neighbours clear
 // Adds the pixels that have at least two of eight neighbours set. Only a region that touches the mask's edge may grow

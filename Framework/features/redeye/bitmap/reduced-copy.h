@@ -1,4 +1,4 @@
-// In a downscaled photo, a pupil of a few pixels can hardly be told from its surroundings. So these are upscaled for
+// In a downscaled photo, a pupil of a few pixels can hardly be told from its surroundings. So the eyes are upscaled for
 // the analysis, and the changes made there are downscaled again.
 #pragma once
 #include "redeye/bitmap/bitmap.h"

@@ -32,8 +32,8 @@ inline double levelOf(double sample) { return std::log(sample + 10); }
 // How much green a colour has beside its red, however bright it is.
 inline double tintOf(double red, double green) { return levelOf(green) - levelOf(red); }
 
-// This is not the usual saturation, but the one to which all thresholds were fitted: chroma over the room that is left
-// to white, so low for dark colours. Blue has a hue of 0, red 1/3 and green 2/3.
+// The saturation isn't the usual one, but the one to which all thresholds were fitted: chroma over the room that is
+// left to white, so low for dark colours. Blue has a hue of 0, red 1/3 and green 2/3.
 struct SpotColor {
   double hue = 0, saturation = 0, lightness = 0;  // 0 to 1
   double luminance = 0;                           // 0 to 255

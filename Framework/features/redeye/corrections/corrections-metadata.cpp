@@ -15,8 +15,8 @@ MetadataName adjustment(std::string_view name) { return {kAdjustmentSpace, kAdju
 MetadataName cameraRaw(std::string_view name) { return {kCameraRawSpace, kCameraRawPrefix, name}; }
 
 // Properties of the image that repairs in the point form know, such as its size. They are stored once for all repairs,
-// and again with a repair that has other values because it was found in another copy of the photo. Lists of hulls have
-// them too.
+// and again with a repair that has other values because it was found in another copy of the photo. Lists of repairs
+// in the hull form have some of them too.
 struct ImageValue {
   const char *property, *pointKey, *hullKey;
   double withoutKey = 0;

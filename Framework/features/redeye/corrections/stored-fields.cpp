@@ -93,7 +93,7 @@ Ref<BWDictionary> ownerOf(const Field& field, const Ref<BWDictionary>& repair) {
   return field.within ? as<BWDictionary>((*repair)[field.within]) : repair;
 }
 
-// Writing.
+// Functions that write fields.
 
 void append(std::string& text, const Ref<BWObject>& number) {
   if (!text.empty()) text += ' ';
@@ -111,7 +111,7 @@ std::string textOfHull(const BWDictionary& hull) {
   return text;
 }
 
-// Reading.
+// Functions that read fields.
 
 // A field of one value comes as a number, one of several as a text.
 std::vector<double> numbersOf(const Ref<BWObject>& field) {

@@ -15,7 +15,7 @@ Ref<VLImage> opaqueMap(const VL::ColorKernel& kernel, const LXRect& extent, cons
 
 struct Parameter {
   float unset = 1;
-  bool isGain = false;  // it is given as a threshold t, and the kernel takes 1 / (1 - t)
+  bool isGain = false;  // whether the number is given as a threshold t, for which the kernel takes 1 / (1 - t)
 };
 constexpr Parameter gain(float unset) { return {unset, true}; }
 

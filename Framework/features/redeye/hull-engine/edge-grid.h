@@ -31,7 +31,7 @@ class EdgeGrid {
   }
 
  private:
-  static constexpr int32_t kCellSize = 8;  // about as large as the usual radii
+  static constexpr int32_t kCellSize = 8;  // in pixels; about the radius of most searches
   static constexpr size_t kNone = SIZE_MAX;
 
   static int32_t cellOf(double v, int32_t cells) { return std::clamp(truncateToInt(v / kCellSize), 0, cells - 1); }

@@ -32,7 +32,8 @@ class VLRedEyeRepair3 {
   static LXRect supportRectangleWithFaceArray(const FaceArray&, const Ref<BWDictionary>& options);
   static LXRect supportRectangleWithRepair(const Any& repair, LXSize imageSize);
 
-  // The buffer holds the pixels of that rectangle: BGRA bytes in Display P3, top row first. It must outlive the engine.
+  // The buffer holds the pixels of the sub-rectangle: BGRA bytes in Display P3, top row first. It must outlive the
+  // engine.
   VLRedEyeRepair3(void* externalBuffer, const LXRect& subRectangle, size_t rowBytes, const Ref<BWDictionary>& options);
 
   // Adds a repair for each red or flash-lit pupil of faces whose eyes are 54 pixels apart or more.

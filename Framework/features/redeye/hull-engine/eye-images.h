@@ -15,7 +15,7 @@ namespace VL::RedEye::HullEngine {
 struct SearchImages {
   Bitmap colors;       // B, G, R, A in device RGB
   Bitmap recognition;  // one byte for each pixel
-  Bitmap gradient;     // that of the recognition map, by RedEyeGradient: four floats for each pixel, with y upward
+  Bitmap gradient;     // gradient of the recognition map, by RedEyeGradient: four floats for each pixel, with y upward
 };
 
 // Maps for the repair, at full size. The last two have a byte a pixel.

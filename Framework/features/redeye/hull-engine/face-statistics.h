@@ -5,8 +5,9 @@
 namespace VL::RedEye::HullEngine {
 
 struct FocusStats {
-  double variance = 0;   // of the Laplacian, over the range of the middle 90 % of the samples: large when sharp
-  int32_t nNonZero = 0;  // how many different Laplacians there are
+  // Variance of the Laplacian, divided by the range of the middle 90 % of the samples: large when sharp.
+  double variance = 0;
+  int32_t nNonZero = 0;  // number of different values of the Laplacian
 };
 
 // Measures one sample of each pixel in the rectangle `centres`, which must keep a pixel's distance from the edges.
@@ -20,6 +21,6 @@ struct FaceStatistics {
   FocusStats focus;
 };
 
-FaceStatistics gatherFaceStatistics(const Bitmap& face);  // B, G, R, A
+FaceStatistics gatherFaceStatistics(const Bitmap& face);  // `face` holds B, G, R, A
 
 }  // namespace VL::RedEye::HullEngine

@@ -4,7 +4,7 @@ namespace VL::RedEye::HullEngine {
 
 ConvexHull convexHullOf(const Points& outline) {
   ConvexHull hull;
-  // Removes the point that many places from the end, or with 0 the first, if the hull is concave there.
+  // Removes a point if the hull is concave there: the first for 0, the last for 1, the one before it for 2.
   const auto trim = [&](size_t fromEnd) {
     if (hull.size() < 3) return false;
     const size_t i = (hull.size() - fromEnd) % hull.size();

@@ -48,7 +48,8 @@ OrFailure<HullRepair> searchPupil(const FaceImage& face, HullRepair repair) {
   const LXRect inPicture = imageRectWithBitmapRect(eye.rect, repair.imageSize);
   settings.transform = {step, 0, 0, step, inPicture.x, inPicture.y};
   settings.height = images->colors.height;
-  settings.edgeFindingChannel = int32_t(secondTry);  // stored repairs name it whether or not it was needed
+  // Repairs store the channel of the second try, even if the first try succeeded.
+  settings.edgeFindingChannel = int32_t(secondTry);
   return repair;
 }
 

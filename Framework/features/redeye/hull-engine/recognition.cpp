@@ -124,7 +124,7 @@ std::optional<Pupil> recognizeThreads(const std::vector<Thread>& threads, const 
 // Catch-lights and lids may hide the step at some of them.
 bool showsRed(const ConvexHull& hull, const Bitmap& colors, double edge) {
   constexpr double kLeastStep = 0.06, kLeastShares = 1.25;
-  const double smear = edge + 1;  // many photos are stored with colours at half their size
+  const double smear = edge + 1;  // a pixel more, because many photos have chroma at half the resolution
   const LXPoint center = centroidOf(hull);
   const auto rednessAt = [&](LXPoint p) {
     const uint8_t* c = colors.pixel(std::clamp(truncateToInt(p.x), 0, colors.width - 1),

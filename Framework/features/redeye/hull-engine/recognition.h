@@ -8,7 +8,8 @@
 namespace VL::RedEye::HullEngine {
 
 struct EyeFacts {
-  float xPosition = 0;                           // from the eye point, as a fraction of the distance between the eyes
+  // Horizontal distance from the eye point, as a fraction of the distance between the eyes.
+  float xPosition = 0;
   float hue = 0, saturation = 0, luminance = 0;  // those of `SpotColor`
 };
 

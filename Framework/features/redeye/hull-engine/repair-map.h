@@ -4,8 +4,8 @@
 namespace VL::RedEye::HullEngine {
 
 struct RepairMap {
-  Bitmap pixels;    // B, G, R, A; those that aren't repaired, and all alphas, are the face's own
-  BitmapRect rect;  // their place in the picture
+  Bitmap pixels;    // B, G, R, A of the face; only the colours of the repaired pixels are changed
+  BitmapRect rect;  // position of the pixels in the picture
 };
 
 // The pupil in a dark grey with a little noise, and its glint in white. `face` has the pixels of the repair's face

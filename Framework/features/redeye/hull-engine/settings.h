@@ -10,14 +10,14 @@ namespace VL::RedEye::HullEngine {
 struct RepairSettings {
   int32_t downsampleType = 1;     // 0 to 3: eyes are searched at 1, 1/2, 1/3 or 1/4 of their size; large ones smaller
   int32_t gradientChannel = 6;    // 0 to 9: the score of redness that the recognition map is made of
-  float minMagnitude = 0.1f;      // the least gradient of that map that counts as an edge
+  float minMagnitude = 0.1f;      // least gradient of the recognition map that counts as an edge
   float regressionRadius = 2.5f;  // neighbours within this distance of an edge point are fitted with a line
   float capture = 3.14f;          // the largest distance to the next point of a chain
-  float alignmentTolerance = 0.72f;  // the largest distance of each of these points from the other one's line
+  float alignmentTolerance = 0.72f;  // largest distance of neighbouring points from the lines fitted through each other
   float connectThreshold = 7;        // the widest gap over which threads are joined
 
   int32_t side = 0;  // 0 for the left eye, 1 for the right
-  float scale = 1;   // the size at which the eyes are searched
+  float scale = 1;   // scale of the image in which the eyes are searched
   float IOD = 100;   // interocular distance: that between the eyes, if the face were seen from the front
 
   // These settings are only stored.

@@ -6,7 +6,7 @@
 namespace VL::RedEye::HullEngine {
 namespace {
 
-// The field's own angles count with y upward, these with y downward.
+// Returns the angle of the edge, with y downward. The gradient field's own angles have y upward.
 double edgeAngleAt(const Bitmap& gradient, LXPoint p) {
   return 2 * kPi - bilinearFloat4LookupComponents(gradient, float(p.x), float(p.y))[3];
 }

@@ -35,7 +35,7 @@ void forEachSetting(auto& settings, auto&& visit) {
   visit("height", settings.height);
 }
 
-// Writing.
+// Functions that write a repair's dictionary.
 
 LXPoint fractionsOf(LXPoint p, LXSize size) { return {p.x / size.width, (size.height - p.y) / size.height}; }
 
@@ -72,7 +72,7 @@ Ref<BWDictionary> hullDictionary(const ConvexHull& hull, LXSize size) {
   return {{"counterClockwise", false}, {"nPoints", count}, {"maxPoints", room}, {"hullBody", body}};
 }
 
-// Reading.
+// Functions that read a repair's dictionary.
 
 // Continues with zeros after an error, so that callers check for errors only once at the end.
 class Reader {
@@ -175,7 +175,9 @@ std::optional<HullRepair> readRepair(const Any& stored, std::optional<LXSize> im
   HullRepair repair;
   forEachNumber(repair, in.numbersOf(top));
   forEachSetting(repair.settings, in.numbersOf(settings));
-  float centroid = 0;  // only checked here, as it follows from the hull; but the metadata are written from these keys
+  // These values follow from the hull, and are only checked. They must be valid, because the metadata are written from
+  // them.
+  float centroid = 0;
   for (const char* key : {"px", "py", "pointX", "pointY"}) in.numbersOf(top)(key, centroid);
   const auto [a, b, c, d, tx, ty] = in.numbers<6>((*settings)["transform"]);
   repair.settings.transform = {a, b, c, d, tx, ty};

@@ -47,7 +47,8 @@ struct Connection {
 };
 using ConnectionHopper = BestFew<Connection, 20, Smallest<&Connection::score>>;
 
-// Lower is better. Nothing when the threads lack those points, or the one doesn't lead to the other.
+// Returns how badly two threads connect after the points are dropped; lower is better. Nothing if a thread has no
+// points left, or if its edge doesn't continue in the other.
 std::optional<double> connectionScore(const Thread& from, size_t drop1, const Thread& to, size_t drop2) {
   if (drop1 >= from.points.size() || drop2 >= to.points.size()) return std::nullopt;
   const EdgePoint &a = from.points[from.points.size() - 1 - drop1], &b = to.points[drop2];

@@ -11,12 +11,12 @@ namespace VL::RedEye {
 
 using ImageRef = Ref<VLImage>;
 
-// Shapes, of infinite extent.
+// Masks of simple shapes, with infinite extent.
 
 // An ellipse whose diameters are `radius` times the rectangle's sides, or a circle measured by the shorter side. By the
 // squared distance, it fades from the fraction `falloff` on; 1 gives a hard edge.
 ImageRef RRradialCentroidMask(const ImageRef& center, const LXRect&, float radius, float falloff, bool circular);
-// The same around a point; without one, around the middle of the rectangle.
+// Like RRradialCentroidMask(), but around a point, or around the middle of the rectangle if the point is nil.
 ImageRef RRradialMask(const Ref<VLVector>& center, const LXRect&, float radius, float falloff, bool circular);
 // A soft disc that ends `radius` × `size` from the centre. With a negative hardness even its centre is below 1.
 ImageRef RRradialCenterMask(const ImageRef& center, float size, float radius, float hardness);
@@ -25,32 +25,34 @@ ImageRef RRradialCenterMask(const ImageRef& center, float size, float radius, fl
 ImageRef RRradialEllipticalMask(const LXRect&, const Ref<VLVector>& axis, const Any& center, float along, float across,
                                 float hardness, float plateau);
 
-// Arithmetic.
+// Arithmetic on masks and responses.
 
 ImageRef RRmaximumRh(const ImageRef&, const ImageRef&);
 ImageRef RRminimumRh(const ImageRef&, const ImageRef&);
 ImageRef RRmaxIfGreaterThanZeroRh(const ImageRef& a, const ImageRef& b);  // the larger where a is above 0, else a
-ImageRef RRmultiplyRh(const ImageRef&, const ImageRef&);                  // empty when one is missing
+ImageRef RRmultiplyRh(const ImageRef&, const ImageRef&);                  // an empty image if an argument is nil
 ImageRef RRmaxRhScalar(const ImageRef&, float value);
 ImageRef RRsmoothstep(const ImageRef&, float cutoff);
 ImageRef RRbinarize(const ImageRef&);
 ImageRef RRbinarizeInverse(const ImageRef&);
-ImageRef RRconditionalZero(const ImageRef&, const ImageRef& mask, float threshold);  // 0 unless the mask is above it
-ImageRef RRclip(const ImageRef&, float threshold);                                   // colours below it become 0
+// 0 where the mask is at most `threshold`.
+ImageRef RRconditionalZero(const ImageRef&, const ImageRef& mask, float threshold);
+// Sets the colour channels that are below the threshold to 0.
+ImageRef RRclip(const ImageRef&, float threshold);
 
-// Channels.
+// Conversions between channels.
 
 ImageRef RRcombineRGBA(const ImageRef& r, const ImageRef& g, const ImageRef& b, const ImageRef& a);
 ImageRef RRextractR8(const ImageRef&);
 ImageRef RRextractG8(const ImageRef&);
 ImageRef RRextractB8(const ImageRef&);
 ImageRef RRextractA8(const ImageRef&);
-ImageRef refilterChannel(const ImageRef&);  // red as grey
+ImageRef refilterChannel(const ImageRef&);  // copies red into green and blue
 
-// Responses to colours.
+// Responses: how strongly each pixel shows a colour, such as the red of a pupil.
 
-ImageRef RRspecularMask(const ImageRef& primary, const ImageRef& secondary, float cutoff,
-                        float tuning);  // low in glints
+// Returns a mask that is low in glints.
+ImageRef RRspecularMask(const ImageRef& primary, const ImageRef& secondary, float cutoff, float tuning);
 ImageRef RRspecularResponse(const ImageRef&);
 ImageRef RRrawRedWhiteResponseSmallMedium(const ImageRef&, float whiteness, float spectrum);
 ImageRef RRrawRedWhiteResponseLarge(const ImageRef&, float whiteness, float spectrum);
@@ -71,12 +73,12 @@ ImageRef chromaExclusion(const ImageRef&, const ImageRef& mask, const LXRect&, f
 // A blur or a morphology, by its name.
 ImageRef withRadius(const ImageRef&, const char* filter, float radius);
 
-// Smoothing, which keeps the extent, or has that of the rectangle.
+// Smoothing of masks. The result has the extent of the image, or of the rectangle if there is one.
 
 ImageRef RRcloseByDilation(const ImageRef&, float radius);  // fills gaps
 ImageRef RRcloseByErosion(const ImageRef&, float radius);   // removes specks
 ImageRef feather(const ImageRef& mask, const LXRect&, float size, float feathering, float dilation);
-ImageRef refilter(const ImageRef&, const ImageRef& guide, float sigmaSpace,
-                  float sigmaRange);  // keeps the guide's edges
+// Smooths an image, but keeps the edges of the guide.
+ImageRef refilter(const ImageRef&, const ImageRef& guide, float sigmaSpace, float sigmaRange);
 
 }  // namespace VL::RedEye

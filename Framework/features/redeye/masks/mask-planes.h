@@ -13,7 +13,7 @@ uint32_t radialFillRGBA8(const Bitmap& input, Bitmap& output, int channel, uint8
                          IPoint center);
 void radialFillRGBA8_circular(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold, uint32_t budget,
                               float fraction, IPoint center);
-// The channel's bytes above the threshold, and 0 for the others.
+// Writes the channel's bytes above the threshold, and 0 for the others.
 void clipRepair(const Bitmap& input, Bitmap& output, int channel, uint8_t threshold);
 
 // Draws a disc of 255 with about this area, or as large as fits into the plane.

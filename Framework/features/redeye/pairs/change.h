@@ -7,7 +7,7 @@ namespace VL::RedEye::Pairs {
 
 struct Change {
   Points pixels;  // the pixels that differ between two images of an eye, and aren't red any more
-  Points left;    // the pixels that are nearly as red as they were
+  Points left;    // the pixels that are still more than half as red as they were
 };
 // Empty when hardly anything differs.
 Change changeBetween(const Bitmap& before, const Bitmap& after);

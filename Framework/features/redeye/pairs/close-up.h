@@ -7,7 +7,7 @@
 namespace VL::RedEye::Pairs {
 
 inline constexpr int kDistanceOfEyes = 80;
-inline constexpr int kViewSize = 53;  // two thirds of that
+inline constexpr int kViewSize = 53;  // side of a close-up: two thirds of the distance between the eyes
 inline constexpr LXPoint kMiddle{(kViewSize - 1) / 2.0, (kViewSize - 1) / 2.0};
 
 // `eye` is the eye's centre in the image.

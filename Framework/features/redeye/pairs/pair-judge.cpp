@@ -30,7 +30,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
   if (!(pair.iod > 0)) return;
   const auto isWhite = [&](const auto& r) { return r && isOfWhitePupil(r, pair.iod, viewer_.pictureSize()); };
   if (std::ranges::any_of(pair.repairs, isWhite)) return;
-  const bool isAlone = pair.pointedAt && !pair.meant;  // its face isn't known
+  const bool isAlone = pair.pointedAt && !pair.meant;  // a single eye whose face isn't known
   std::array<EyeView, 2> views;
   std::array<RedDisc, 2> discs;
   for (const size_t side : {0, 1}) {

@@ -12,7 +12,7 @@ namespace VL::RedEye {
 
 // Places are in pixels of the picture, with rows from its top.
 struct EyePair {
-  double iod = 0;  // the distance between the two; 0 when it isn't known, and then the repairs stay as they are
+  double iod = 0;  // distance between the eyes; 0 if it isn't known: then the repairs stay as they are
   std::array<std::optional<LXPoint>, 2> places;  // the positions of the eyes
   std::array<Ref<BWObject>, 2> repairs;          // only for eyes that have a position
   std::optional<LXPoint> pointedAt;  // the eye's position, if only one eye is to be repaired, as after a tap

@@ -13,7 +13,8 @@ constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // thresholds for the less re
 // Lowers the odds of discs off the eye's centre. Vertical distances cost more, as lids open less far than the corners
 // of an eye lie apart.
 double logOddsOf(const RedDisc& disc, LXPoint across) {
-  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;  // per squared pixel, from the same regression
+  // Weights of the squared distances in pixels, from the regression that gives the log odds.
+  constexpr double kOfHeight = -0.075, kOfWidth = -0.015;
   const LXPoint off = disc.center - kMiddle;
   const double along = dot(off, across), up = HullEngine::cross(across, off);
   return disc.logOdds + kOfHeight * up * up + kOfWidth * along * along;
@@ -39,7 +40,7 @@ bool isRedPupil(const RedDisc& disc, LXPoint across) { return logOddsOf(disc, ac
 bool covers(const Change& change, const RedDisc& disc) {
   // The largest shares of the pupil's pixels that are still red, and of the changed pixels that lie beside the pupil.
   constexpr double kMostLeft = 0.25, kMostBeside = 0.25;
-  constexpr double kRim = 2.5;  // in pixels
+  constexpr double kRim = 2.5;  // width of the pupil's soft rim in pixels
   const auto isLeft = [&](LXPoint p) { return std::ranges::find(change.left, p) != change.left.end(); };
   const auto isBeside = [&](LXPoint p) {
     return std::ranges::none_of(disc.pupil, [&](LXPoint q) { return length(p - q) <= kRim; });

@@ -43,7 +43,7 @@ const std::array<LXPoint, kDirections>& unitVectorsAround() {
 }
 
 struct Prominence {
-  double inside = 0, outside = 0;  // means, from 0 to 1
+  double inside = 0, outside = 0;  // average redness in the disc and around it, from 0 to 1
   double step = 0;                 // how clearly the disc ends
 };
 
@@ -77,8 +77,8 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     for (double dx = -kReach; dx <= kReach; dx += kStep) {
       const LXPoint c = start + LXPoint{dx, dy};
       if (!plane.bounds().contains(roundToInt(c.x), roundToInt(c.y))) continue;  // the disc might hold no pixels
-      std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1>
-          gains{};  // of the pixels that each larger radius adds
+      // For each radius, the sum of the samples that the disc gains over the radius before.
+      std::array<double, size_t((kMostRadius - kLeastRadius) / kStep) + 1> gains{};
       for (int32_t y = int32_t(c.y - kMostRadius); y <= int32_t(c.y + kMostRadius) + 1; y++)
         for (int32_t x = int32_t(c.x - kMostRadius); x <= int32_t(c.x + kMostRadius) + 1; x++) {
           const double beyond = std::max(length(LXPoint{double(x), double(y)} - c) - kLeastRadius, 0.0);
@@ -104,7 +104,7 @@ Points join(Points& pupil, Points others) {
 }
 
 struct RedPixels {
-  Points inside, beside;  // the disc
+  Points inside, beside;  // red pixels in the disc, and around it
 };
 RedPixels redPixelsOf(const Bitmap& plane, double level, LXPoint center, double radius, double reach) {
   RedPixels red;
@@ -153,7 +153,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
     double radius = 0, score = -HUGE_VAL;
     Prominence prominence;
   };
-  std::vector<Candidate> candidates;  // the best radius at each place
+  std::vector<Candidate> candidates;  // for each possible centre, the best radius
   forEachPixel(plane, [&](int32_t x, int32_t y) {
     const LXPoint center{double(x), double(y)};
     const double offset = length(center - place);
@@ -184,7 +184,7 @@ RedDisc redDiscNear(const Bitmap& eye, LXPoint place, double reach) {
   const double edgeLevel = (best.prominence.inside + beyond) / 2;
   fitDisc(withoutOtherRed(plane, 255 * edgeLevel, best.center, best.radius), edgeLevel, disc.center, disc.radius);
   disc.pupil = pixelsOfPupil(plane, beyond, disc);
-  const bool isFringe = disc.pupil.size() < kLeastArea;  // a fringe of colour beside a catch-light
+  const bool isFringe = disc.pupil.size() < kLeastArea;  // so few pixels are a fringe of colour beside a catch-light
   // The coefficients of a logistic regression over 47 faces in four lights, healthy and with pupils painted in six
   // reds.
   constexpr double kBias = 4, kOfEdge = 1.66, kOfTint = -1.84, kOfGlow = 2.35;

@@ -131,7 +131,7 @@ Bitmap extractAlpha(const Bitmap& channel, const Bitmask& mask) {
   mask.forEachSetBit(rough.bounds(), [&](int32_t x, int32_t y) { rough.at(x, y) = 255; });
   shadeBorder(channel, mask, rough);
 
-  // Smoothed, with a quarter more contrast to make up for it.
+  // Smooths the alpha, and then raises its contrast by a quarter, because smoothing has lowered it.
   Bitmap alpha = copyOfBitmap(rough);
   for (int32_t y = 1; y < alpha.height - 1; y++)
     for (int32_t x = 1; x < alpha.width - 1; x++)

@@ -7,7 +7,7 @@
 namespace VL::RedEye::PointEngine {
 
 Bitmap computePupilAlphaMap(const Bitmap& channel, const Outline&);
-// The same for a pupil whose outline can't be traced.
+// Like computePupilAlphaMap(), for a pupil whose outline can't be traced.
 Bitmap extractAlpha(const Bitmap& channel, const Bitmask&);
 
 // Measures the pupil, and then widens and softens its rim.

@@ -5,7 +5,8 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-// A candidate's region, in the coordinates that all three share.
+// A candidate's region in coordinates of the engine's buffer, so that the regions of different channels can be
+// compared.
 struct Placed : BitmaskInfo {
   explicit Placed(const Candidate& c) : BitmaskInfo(c.info()), candidate(c) {}
 

@@ -5,7 +5,7 @@
 
 namespace VL::RedEye::PointEngine {
 
-// Which channel's region is the pupil at the point, by their sizes, shapes and overlaps.
+// Returns the channel whose region is the pupil at the point, by the regions' sizes, shapes and overlaps.
 Channel redEyeDiscernment(const std::array<Candidate, 3>& byChannel, IPoint);
 
 }  // namespace VL::RedEye::PointEngine

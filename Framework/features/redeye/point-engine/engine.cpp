@@ -121,7 +121,7 @@ std::optional<RepairRecord> replayed(const RedEyeFrame& frame, const StoredPoint
                              .matching = data->mTemplate};
   std::optional<RepairRecord> found = ifInPlace(redEyeRemovalWithPoint(frame, request));
   if (found && (!best || sizeError(*found) < sizeError(*best))) best = std::move(found);
-  // On a crop of the picture, anything may lie there.
+  // On a crop of the picture, something else may lie at the recorded position.
   if (best && data->characterizeCase == kRedness && !mendsRedSpot(*best, frame)) best.reset();
   if (!best && isWhole && data->finalEyeCase == kRedCancellation && !recorded.empty() &&
       showsPupil(frame, recorded, data->existingTemplate))
@@ -161,7 +161,8 @@ LXRect VLRedEyeRepair::supportRectangleWithFaceArray(const FaceArray& faces, LXS
   BitmapRect support{INT32_MAX, INT32_MIN, INT32_MAX, INT32_MIN};
   for (const Face& face : completedFaces(faces, picture.subRectangle))
     support = unionBitmapRects(support, supportOfFace(face, picture.fullWidth, picture.fullHeight));
-  // Further out there is nothing but more of the same emptiness, wherever a face claims to be.
+  // Limits the rectangle for faces with wrong positions: farther from the image, the buffer would only hold empty
+  // pixels.
   constexpr int32_t kMargin = 2 * kWorkingRadius + 2;
   return fromBottomLeft(intersectBitmapRects(support, insetBitmapRect(picture.subRectangle, -kMargin, -kMargin)),
                         picture);

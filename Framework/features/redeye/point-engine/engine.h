@@ -37,12 +37,12 @@ class VLRedEyeRepair {
   VLRedEyeRepair(void* buffer, const LXRect& subRectangle, LXSize fullSize, size_t rowBytes,
                  std::string_view cameraModel);
 
-  // These leave the buffer as it is and add repairs to the engine, which holds 32 at most.
+  // These functions add repairs to the engine, which holds 32 at most. They don't change the buffer.
   void autoRepairWithFaceArray(const FaceArray&);
   void executeRepair(const Any& repair);
 
   Ref<BWArray> repairArray() const;  // a dictionary in the point form for each repair
-  void repairExternalBuffer();       // writes them into the buffer, with an alpha of 255
+  void repairExternalBuffer();       // writes the repairs into the buffer, with an alpha of 255
 
  private:
   PointEngine::RedEyeFrame frame_;

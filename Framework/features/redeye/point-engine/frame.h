@@ -11,15 +11,15 @@ struct RedEyeFrame {
   Bitmap pixels;  // R, G, B, A
   Placement placement;
   RedEyeImageInfo info;
-  std::vector<RepairRecord> repairs;  // where two overlap, the later one holds
+  std::vector<RepairRecord> repairs;  // where two repairs overlap, the later one counts
 
-  // False for no repair, and when there is no room for another.
+  // Adds a repair. Returns false if there is none, or no room for another.
   bool keep(std::optional<RepairRecord>);
   // Return a copy of an area, which must lie inside the pixels, with the repairs applied. For planes the area must have
   // even sides.
   Bitmap currentPixels(const BitmapRect& area) const;
   Planes currentPlanes(const BitmapRect& area) const;
-  // Copies the repairs into a bitmap that stands for that area.
+  // Copies the repairs into a bitmap of an area.
   void applyRepairs(Bitmap&, const BitmapRect& area) const;
 };
 

@@ -17,7 +17,7 @@ class Histogram {
     while (value < 256 && (passed -= counts_[size_t(value)]) >= 0) value++;
     return value;
   }
-  // The same from the bright end; -1 if there are no more.
+  // Returns the value that follows after the `passed` brightest ones; -1 if there are no more.
   int32_t highest(int32_t passed) const { return passed < total_ ? lowest(total_ - 1 - passed) : -1; }
   int32_t median() const { return lowest((total_ + 1) / 2); }
 

@@ -22,7 +22,7 @@ std::vector<IPoint> determineOutsidePath(const Bitmask& mask) {
   bitmaskMinus(outside, mask);
 
   std::optional<IPoint> start;
-  size_t capacity = 0;  // the path passes twice through a gap in the mask
+  size_t capacity = 0;  // longest possible path: it passes twice through pixels in a gap of the mask
   outside.forEachSetBit(outside.bounds(), [&](int32_t x, int32_t y) {
     if (!start) start = {x, y};
     capacity += 1 + ((mask.at(x, y - 1) && mask.at(x, y + 1)) || (mask.at(x - 1, y) && mask.at(x + 1, y)));
@@ -101,7 +101,7 @@ class Chords {
     float across, along, value;
   };
   struct Arc {
-    std::vector<Sample> samples;  // in the order of their chords
+    std::vector<Sample> samples;  // sorted by `across`
     bool rising;
 
     Crossing crossingAt(float chord) const {
@@ -131,7 +131,7 @@ class Chords {
   std::vector<Crossing> crossings_;
 };
 
-// The mean square of the differences between the chords' ends.
+// The mean squared difference between the channel's values at the two ends of a chord.
 float arcCorrelation(Chords& chords, const Bitmask& mask) {
   float first = INFINITY, last = -INFINITY;
   mask.forEachSetBit(mask.bounds(), [&](int32_t x, int32_t y) {

@@ -8,7 +8,7 @@
 namespace VL::RedEye::PointEngine {
 namespace {
 
-constexpr int32_t kSampleUnit = 64;  // how accurate look-ups return a difference of one level
+constexpr int32_t kSampleUnit = 64;  // a difference of one level, as bilinearLookupAccurate() returns it
 
 // The channel along a ray, a pixel apart.
 class Profile {

@@ -24,14 +24,14 @@ inline Color colorOf(int32_t luma, Chroma c) {
 }
 
 struct Planes {
-  Bitmap luma;    // of even width and height
+  Bitmap luma;    // has an even width and height
   Bitmap chroma;  // Cb and Cr for each 2 × 2 pixels
 
   // Interpolates the chroma at a pixel of the luma from the four nearest pairs, weighted 9, 3, 3 and 1.
   Chroma chromaAt(int32_t x, int32_t y) const;
   Color colorAt(int32_t x, int32_t y) const { return colorOf(luma.at(x, y), chromaAt(x, y)); }
 
-  // Copies, of a rectangle with even edges or of all.
+  // Copy a rectangle with even edges, or the whole planes.
   Planes copy(const BitmapRect& r) const { return {copyOfBitmap(luma, r), copyOfBitmap(chroma, halfBitmapRect(r))}; }
   Planes copy() const { return copy(luma.bounds()); }
 };

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int32_t kHues = 9, kLevels = 8;
 
-// Nothing for a colour that doesn't lie on the side of red and yellow.
+// Returns the class of a hue from red (0) to yellow (8); nothing for other hues.
 std::optional<int32_t> hueClass(Color c) {
   if (c.b > c.g || c.b >= c.r) return std::nullopt;
   return std::min(((c.g - c.b) * 64 / (c.r - c.b + c.g - c.b) + 2) >> 2, kHues - 1);

@@ -9,9 +9,10 @@ namespace VL::RedEye::PointEngine {
 
 struct Ray {
   vec2 start, step;
-  int32_t extreme = 0;  // the brightest or the darkest value along it
+  int32_t extreme = 0;  // the brightest or the darkest value along the ray
   vec2 extremeAt{};
-  int32_t steps = 0;  // up to and with the first sample that is nearly as extreme; 0 when the start itself is
+  // Number of steps up to and including the first sample that is nearly as extreme; 0 if the start itself is.
+  int32_t steps = 0;
 
   vec2 at(int32_t index) const { return start + step * float(index); }
 };

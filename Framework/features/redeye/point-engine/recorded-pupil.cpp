@@ -14,8 +14,10 @@ bool isWholePicture(const StoredPointRepair& repair, const Placement& place) {
 }
 
 bool showsPupil(const RedEyeFrame& frame, const BitmapRect& recorded, const ShadeTemplate& shades) {
-  constexpr int kSides = 8, kOthers = 3;  // `kOthers` sides may be as red, as a lid or a red iris is
-  constexpr double kInside = 0.6, kAround = 1, kAroundEnd = 1.5;  // in radii
+  // The pupil must be redder than its surroundings in most directions. In `kOthers` of them, something else may be as
+  // red, such as a lid.
+  constexpr int kSides = 8, kOthers = 3;
+  constexpr double kInside = 0.6, kAround = 1, kAroundEnd = 1.5;  // in radii of the pupil
   constexpr double kLeastStep = 8, kFarthestShade = 30;
   const BitmapRect area = intersectBitmapRects(insetBitmapRect(recorded, -recorded.width() / 3, -recorded.height() / 3),
                                                frame.pixels.bounds());

@@ -34,7 +34,8 @@ Search searchChannels(const RedEyeFrame& frame, const BitmapRect& area, const Po
   const Planes planes = frame.currentPlanes(area);
   Search search;
   for (const Channel kind : {kRedness, kRed, kLuma}) {
-    if (kind == kLuma && request.force && request.force != kLuma) continue;  // only the other two are always examined
+    // Luma is skipped if the caller asks for another channel.
+    if (kind == kLuma && request.force && request.force != kLuma) continue;
     const IPoint point =
         pointFromArea(snapToPupil(computeChannel(planes, kind), pointInArea(request.point, area)), area);
     Candidate& c = search.candidates[kind] = candidateIn(frame, workingArea(frame, point), kind);
@@ -167,7 +168,7 @@ std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame& frame, con
   if (!white && !takesTemplate(data)) data.averageSkinMapY = shadeForSkin(pupil.planes, matte->alpha);
 
   ShadeTemplate shades = colors.shades;
-  // In a bright pupil, the brightest part decides.
+  // In a bright pupil, the brightest of the common shades stands in for the median.
   if (eye.eyeCase >= EyeCase::RedToOrange) shades.med = 32 * eye.level;
   return mend(frame, pupil, *matte, data, shades, movedToward(request.matching, colors.shades));
 }

@@ -18,9 +18,9 @@ struct PointRequest {
 
 // Finds the pupil and mends it. Nothing when there is none, or no pixel would change.
 std::optional<RepairRecord> redEyeRemovalWithPoint(const RedEyeFrame&, const PointRequest&);
-// The same with the choices of an earlier repair, whose area has even sides and lies within the frame's pixels.
+// Repairs a pupil with the choices of an earlier repair, whose area has even sides and lies within the frame's pixels.
 std::optional<RepairRecord> redEyeRemovalWithData(const RedEyeFrame&, const RepairData&);
-// The same for a pupil that is known to fill a rectangle, even if it can't be made out there.
+// Repairs a pupil that is known to fill a rectangle, even if the search can't make it out there.
 std::optional<RepairRecord> redEyeRemovalInRectangle(const RedEyeFrame&, const RepairData&, const BitmapRect&);
 
 }  // namespace VL::RedEye::PointEngine

@@ -1,5 +1,4 @@
-// What the distance between the eyes says about a repair: how large it may be, and how far from the eye. All leave more
-// room to small faces.
+// Limits for a repair, from the distance between the eyes (IOD): how large it may be, and how far from the eye.
 #pragma once
 #include "core/settings.h"
 

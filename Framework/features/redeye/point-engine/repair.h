@@ -14,7 +14,7 @@ inline constexpr ShadeTemplate kStandardTemplate{12, 22, 55, 40};
 enum Channel : int32_t {
   kRedness = 0,  // red less the mean of green and blue
   kRed = 1,      // for pupils that glow orange or yellow
-  kLuma = 2,     // for those that glow white
+  kLuma = 2,     // for pupils that glow white
 };
 
 enum Cancellation : int32_t { kRedCancellation = 0, kWhiteCancellation = 2 };

@@ -52,8 +52,8 @@ std::optional<Snake> growSnake(const Edge& first, std::vector<EdgeList>& lists) 
 
 }  // namespace
 
-// The first snake finds all edges free, so it closes unless a direction has none; and then no other snake, nor any
-// joining of open ones, could give an outline either.
+// Snakes that don't close are dropped. The first one finds all edges free, so it only fails to close if a direction has
+// no edge. Then there is no outline at all.
 std::vector<float> computeOutlineByTracingSnake(std::vector<EdgeList> byDirection) {
   Snake strongest;
   for (const Edge& first : byDirection[0])

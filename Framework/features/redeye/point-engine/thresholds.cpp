@@ -85,7 +85,7 @@ std::optional<int32_t> thresholdBeforeBreakout(const Descent& d) {
   BreakoutWatch coarseWatch(0.44f);
   for (int32_t t = d.top; t >= d.low; t -= kCoarseStep) {
     const BitmaskInfo& info = coarse.lowerTo(t);
-    // Near the top a region is still forming, and leaps mean nothing.
+    // Near the highest threshold the region is still forming, so sudden growth isn't a breakout yet.
     if ((coarseWatch.breaksOut(info) && 0.68 * d.top >= t) || info.touchingEdge) {
       if (t == d.top) return std::nullopt;
       start = t + kCoarseStep;

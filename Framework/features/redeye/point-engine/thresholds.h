@@ -13,11 +13,11 @@ struct Descent {
   int32_t top, low;  // the levels between which to look
 };
 
-// The sharpest and roundest of the regions that have a pupil's size.
+// Returns the threshold of the sharpest and roundest region that has a pupil's size.
 std::optional<int32_t> thresholdBySize(const Descent&, float IOD);
-// The last region before it breaks out into its surroundings.
+// Returns the threshold of the last region before it breaks out into its surroundings.
 std::optional<int32_t> thresholdBeforeBreakout(const Descent&);
-// The sharpest and roundest region of any size.
+// Returns the threshold of the sharpest and roundest region of any size.
 std::optional<int32_t> thresholdByShape(const Descent&);
 // The threshold that only the very brightest pixels reach.
 int32_t thresholdOfReflection(const Descent&);

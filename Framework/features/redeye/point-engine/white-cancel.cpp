@@ -23,7 +23,7 @@ Mass massOf(const Bitmap& alpha) {
   return {roundToInt(sum / 255), {roundToInt(columns / sum), roundToInt(rows / sum)}};
 }
 
-// Each ray takes the colour of its darkest point.
+// Fills the pixels along each ray with the colour of the ray's darkest point.
 void fillDark(Planes& mended, const Planes& planes, const std::vector<Ray>& rays) {
   for (const Ray& ray : rays) {
     const auto [cb, cr] = bilinearCbCrLookup(planes.chroma, ray.extremeAt.x / 2, ray.extremeAt.y / 2);

@@ -5,7 +5,7 @@
 
 namespace VL::RedEye {
 
-// The buffers are nil with textures.
+// The buffers are nil if the session repairs textures.
 void dumpInputs(const Ref<VLImage>& primary, const Ref<DQPixelBuffer>&, VLDumpDate);
 void dumpSecondary(const Ref<VLImage>&, const Ref<DQPixelBuffer>&, VLDumpDate);
 void dumpObservation(const Ref<BWObject>&, size_t index, VLDumpDate);

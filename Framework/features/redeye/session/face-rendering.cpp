@@ -129,8 +129,8 @@ bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilt
   log("Intersection: %f,%f,%f,%f", shared.x, shared.y, shared.width, shared.height);
   const double start = now();
   customizeRepairFilter(filter, face);
-  // The recipe reads nothing but these copies, so that its programs are the same wherever the face lies, and however
-  // the photo is stored.
+  // The repair only reads copies of the images. So its compiled programs are the same wherever the face lies, and
+  // however the photo is stored.
   const Ref<QRNCommandBuffer> copying = commandsFor(target);
   const LXRect around = surroundings(face);
   const auto copyOf = [&](const ImageRef& image, const ImageRef& stored) {
@@ -139,7 +139,7 @@ bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilt
   };
   const ImageRef primary = copyOf(primaryWithin(around, sources), sources.primary),
                  secondary = copyOf(sources.secondary, sources.secondary);
-  // Also after a failure: what was encoded holds its memory until it has run.
+  // The copies are committed even after a failure, because encoded commands hold their memory until they have run.
   if (copying) copying->commit();
   if (!primary || !secondary) return false;
   filter->setValue(primary, "inputPrimary");
@@ -149,12 +149,12 @@ bool repairFace(const RedEyeFace& face, RepairSources& sources, const Ref<VLFilt
   log("Output image took %.3fms", 1000 * (now() - start));
   if (!eyes) return false;
 
-  // What lies between the eyes comes from the primary.
+  // The pixels between the eyes come from the primary.
   const ImageRef image = eyes->imageByCompositingOverImage(primary)->imageByCroppingToRect(face.aroundEyes());
   const Ref<QRNCommandBuffer> writing = commandsFor(target);
   const Ref<VLRenderDestination> destination = writing ? VLRenderDestination::withQRNTexture(target.texture, writing)
                                                        : VLRenderDestination::withPixelBuffer(target.buffer);
-  if (writing) destination->setColorSpace(nullptr);  // values are written as they were read
+  if (writing) destination->setColorSpace(nullptr);  // no colour conversion: values are written as they were read
   const auto write = [&](std::string_view part, const LXRect& rect) {
     sources.repaired.push_back(rect);
     return render(target, part, image, rect, destination, {rect.x, rect.y});

@@ -15,14 +15,14 @@ void customizeRepairFilter(const Ref<VLFilter>&, const RedEyeFace&);
 struct RepairSources {
   Ref<VLImage> primary, secondary;
   Ref<VLImage> output;           // nil if the primary is repaired in place
-  std::vector<LXRect> repaired;  // the rectangles written there so far
+  std::vector<LXRect> repaired;  // the rectangles that were repaired so far
 };
 struct RepairTarget {
   Ref<VLContext> context;
   Ref<DQPixelBuffer> buffer;
-  Ref<QRNTexture> texture;     // instead of the buffer, with a queue
-  Ref<QRNCommandQueue> queue;  // without one, renders are waited for
-  bool fullRect;               // what lies between the eyes is written too
+  Ref<QRNTexture> texture;     // replaces the buffer if there is a queue
+  Ref<QRNCommandQueue> queue;  // without a queue, each render is waited for
+  bool fullRect;               // whether the pixels between the eyes are written too
 };
 
 // Adds the written rectangles to `sources`. The next face reads them from the output, because its eyes may lie beside

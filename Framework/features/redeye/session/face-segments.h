@@ -7,7 +7,7 @@ namespace VL::RedEye {
 constexpr uint64_t kEyeSegments =
     OQFaceSegmentRightSclera | OQFaceSegmentLeftSclera | OQFaceSegmentRightIris | OQFaceSegmentLeftIris;
 
-// One for each bit of the mask, the lowest first. Nothing when one of them can't be made.
+// Returns a probability map for each bit of the mask, the lowest first. Nothing if one of them can't be made.
 std::optional<std::vector<Ref<VLImage>>> probabilitiesForSegment(const Ref<OQFaceSegments>&, uint64_t mask,
                                                                  int orientation);
 

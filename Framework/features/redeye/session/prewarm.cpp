@@ -22,13 +22,14 @@ struct MadeUpCapture {
   int tuning = 5;
   double axis = 40;  // from the middle of an eye to its corner, in pixels
 
-  double distance = 4.4;  // between the eyes, in axes; if it is small, the close-ups end within the eyes' rectangles
-  double segmentsBegin = -40;  // left edge of the segments, in pixels from that of the left eye; from 0 on, it crosses
-                               // the eye
-  bool isAsLargeAsMaps = false;  // as large as its segment maps, so that these aren't scaled
+  // Distance between the eyes, in axes; if it is small, the close-ups end within the eyes' rectangles.
+  double distance = 4.4;
+  // Left edge of the segments, in pixels from that of the left eye; from 0 on, the edge crosses the eye.
+  double segmentsBegin = -40;
+  bool isAsLargeAsMaps = false;  // whether the face is as large as its segment maps, so that these aren't scaled
 
   uint32_t format = 'BGRA';
-  bool isOdd = false;  // odd sides, whose last chroma belongs to half as many pixels
+  bool isOdd = false;  // whether the image has odd sides: then its last chroma belongs to half as many pixels
   bool isAtEdge = false;
   bool fullRect = true;
 
@@ -45,7 +46,7 @@ std::vector<MadeUpCapture> madeUpCaptures() {
       capture.format = format;
       captures.push_back(capture);
     };
-    // Two of each size: small, medium and large.
+    // The axes are those of two small, two medium and two large eyes.
     for (const int tuning : {0, 3, 4, 5})
       for (const double axis : {17, 30, 40, 80, 135, 270}) add({.tuning = tuning, .axis = axis});
     add({.distance = 3.2});

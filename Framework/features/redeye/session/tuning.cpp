@@ -14,7 +14,7 @@ namespace {
 
 constexpr uint64_t kPassThrough = 999;
 
-// The values of tunings 2 to 5 are missing where they keep the usual one.
+// A parameter with its usual value, and with those of tunings 2 to 5 where they differ.
 struct Row {
   const char* key;
   VLFilterValue usual, two{}, three{}, four{}, five{};

@@ -10,13 +10,13 @@
 namespace VL::RedEye {
 
 struct EyeGeometry {
-  LXRect rect;                        // has the same size for both eyes
+  LXRect rect;                        // both eyes have rectangles of the same size
   Ref<VLVector> axisLong, axisShort;  // from the eye's centre to its corner, and to its lid
   Ref<VLVector> pupil;                // a first estimate of the pupil's position
 };
 using EyePair = std::array<EyeGeometry, 2>;  // left and right
 
-// How likely each pixel belongs to these, in red.
+// The probability of each pixel to be skin, white of the eye or iris, in the red channel.
 struct SegmentMasks {
   ImageRef skin, sclera, iris;
 };

@@ -15,7 +15,8 @@ namespace {
 
 constexpr uint8_t kCovered = 64;
 
-// Of B, G, R, A bytes. The tint tells the gleam of a pupil from a brown iris, and the excess both from the dark.
+// Measure the colour of a pixel of B, G, R, A bytes. The tint tells the gleam of a pupil from a brown iris, and the
+// excess of red tells both from dark pixels.
 double tintOf(const uint8_t* p) { return RedEye::tintOf(p[2], p[1]); }
 double excessOf(const uint8_t* p) { return p[2] - double(std::max(p[0], p[1])); }
 
@@ -24,8 +25,10 @@ class PupilRed {
   // Returns nothing if the pixels under the mask aren't red, or no redder than their surroundings.
   static std::optional<PupilRed> under(const Bitmap& mask, const Bitmap& colors, double mostRadius) {
     constexpr double kLeastExcess = 40, kLeastStep = 0.15;
-    constexpr double kClearlyRed = -1.5;                  // a tint; pupils without any green have some at their rim
-    constexpr double kPupil = 0.1, kSurroundings = 0.25;  // fractions that are redder; masks may hold a whole iris
+    // Redder tints count as this one, because pupils without any green have some at their rim.
+    constexpr double kClearlyRed = -1.5;
+    // Percentiles; the one for the pupil is low, because a mask may cover the whole iris.
+    constexpr double kPupil = 0.1, kSurroundings = 0.25;
     Points covered;
     std::vector<double> tints, excesses, others;
     forEachPixel(mask, [&](int32_t x, int32_t y) {

@@ -114,7 +114,7 @@ class PercentileClipProcessor_RGBA8_CPU final : public EyeProcessor {
   }
 
   static bool contrastsAgree(const Eye& eye, const Pupils& pupils) {
-    constexpr float kReach = 0.14f;  // relative to the shorter side
+    constexpr float kReach = 0.14f;  // relative to the shorter side of the eye's rectangle
     std::array<float, 2> contrasts;
     for (size_t i = 0; i < pupils.size(); i++) {
       contrasts[i] = sampleUnderCentroid(eye.pixels[pupils[i].detectionInput], pupils[i].center, kReach);

@@ -15,16 +15,17 @@ struct RepairParameters {
   SegmentThresholds detection, scleraProtection;
   float skinProtection;
 
-  float whiteness, spectrum, dilationClosing;            // the redness
-  float specularCutoff, glintTuning, specularGamma;      // glints, which must not attract the centre
-  float localizerRadius, localizerGamma, localizerClip;  // the centre
-  float repairRadius, repairFalloff;                     // the window around it
+  float whiteness, spectrum, dilationClosing;  // for the map of redness
+  // For the map of glints, which must not attract the pupil's centre.
+  float specularCutoff, glintTuning, specularGamma;
+  float localizerRadius, localizerGamma, localizerClip;  // for the search for the pupil's centre
+  float repairRadius, repairFalloff;                     // for the window around the pupil's centre
   float repairPercentile, repairPercent, clipMinimum, minimumDensity, specularPercentile, specularMinimum;
   float circularity, skinThreshold;
-  float guideGamma, refilterRange, refilterSpace;  // the last two are factors
+  float guideGamma, refilterRange, refilterSpace;  // the last two multiply the numbers of the same names
   float noiseAmount, chroma, brightness, whiteCutoff;
   float centerHighlight, highlightIntensity;
-  bool glintMode;  // the highlight comes from the primary
+  bool glintMode;  // whether the highlight is taken from the primary
 };
 
 // `length` is the longer one of the two long axes, which run from the middle of an eye to its corner.

@@ -25,7 +25,8 @@ Bitmap repairedUnder(const Bitmap& mask, const Bitmap& eye) {
   return repaired;
 }
 
-// The left eye's pupil comes in blue, the right one's in green.
+// Draws the red pupils of a face: that of the left eye in blue, that of the right eye in green. Draws nothing if a mask
+// doesn't cover its pupil.
 class PupilSettlingProcessor final : public EyeProcessor {
   VL_PROCESSOR(PupilSettlingProcessor)
 

@@ -15,7 +15,7 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   // interpolates, and multiplies by the coverage of each output pixel; the latter only if pixels at or outside the edge
   // are requested. With high quality, downscaling begins with exact halvings.
   struct Frame {
-    LXRect edge;   // before the transform; infinite for an image without one
+    LXRect edge;   // in coordinates before the transform; infinite if the image has no edge
     LXRect asked;  // the region of interest, after the transform
     // Whether the image may be a source that was decoded at a reduced size, below a transform that scales it back. That
     // transform is merged with this one.

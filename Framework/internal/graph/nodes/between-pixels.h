@@ -11,7 +11,8 @@ Ref<Node> as_if_unshared(Ref<Node>);
 // Returns a node that can be resampled. Beyond the last pixels with full coverage these are repeated, so that neither
 // partly covered pixels nor anything outside the edge is mixed in.
 Ref<Node> within_edge(Ref<Node>, const LXRect& edge);
-// The region of interest for resampling `read` of such a node, with the edge pixels that are repeated.
+// The region of interest for resampling `read` of a node that within_edge() returned, with the edge pixels that are
+// repeated.
 LXRect region_within_edge(const LXRect& read, const LXRect& edge);
 
 // Makes any node readable at fractional positions: stores it, so that its pixels are interpolated, or returns the

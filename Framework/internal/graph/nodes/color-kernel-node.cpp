@@ -161,7 +161,8 @@ LXRect ColorKernelNode::seamless() const {
 
 bool ColorKernelNode::keeps_values() const { return kernel_.get() == &_vl_pass_thru; }
 
-// If a region shows only one layer of a composite, that may be smaller than the composite.
+// If a region shows only one layer of a composite, that layer may be smaller than the composite. The rest is then
+// transparent.
 bool ColorKernelNode::alpha_one() const {
   const bool keeps = kernel_->preserves_alpha() && child(0) && child(0)->alpha_one();
   return alphaOne_ || (keeps && LXRectContainsRect(pixels_around(child(0)->extent()), extent_));

@@ -15,12 +15,12 @@ struct ColorMatrix {
   Row bias{};
 
   bool is_identity() const;
-  bool is_rrra() const;              // (r, r, r, a)
+  bool is_rrra() const;              // the output is (r, r, r, a)
   bool is_alpha_one() const;         // the output is always opaque
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
-  bool keeps_grays() const;  // as for conversions between gamuts
+  bool keeps_grays() const;  // true for conversions between gamuts
   // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
   // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.

@@ -58,7 +58,7 @@ class Appender {
     top_ = ColorMatrixNode::append_to_tree(std::move(top_), m, allow_);
   }
 
-  // True when the result needs a clamp once all is done.
+  // Returns whether colours must be clamped after the last step.
   bool transform(const LXColorNxMTransformFunction& t) {
     const float* p = static_cast<const float*>(t.data);
     convert(Alpha::Unpremultiply);

@@ -10,7 +10,7 @@ struct TransferCurve {
   bool is_identity() const { return g == 1 && a == 1 && b == 0 && c == 1 && e == 0 && f == 0; }
   bool keeps_zero() const;
   bool is_just_gamma() const { return a == 1 && b == 0 && c == 1 && d == 0 && e == 0 && f == 0; }
-  bool is_inverse(const TransferCurve&) const;  // undoes the other
+  bool is_inverse(const TransferCurve&) const;  // whether this curve undoes the other
 };
 
 class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {

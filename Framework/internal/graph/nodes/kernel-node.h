@@ -36,10 +36,11 @@ class KernelNode : public Node {
 
  protected:
   KernelNode(const Kernel&, ObjectArray arguments, const LXRect& extent, RoiCallback);
-  virtual const char* word() const = 0;                       // before the kernel's name
-  virtual void print_details(FILE*) const {}                  // after the arguments, in a drawn graph
-  int32_t image_index(int32_t child) const;                   // among the image arguments, as callbacks count
-  LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // as the callback says
+  virtual const char* word() const = 0;       // printed before the kernel's name
+  virtual void print_details(FILE*) const {}  // prints more after the arguments, in a drawn graph
+  // The child's index among the image arguments, as callbacks count.
+  int32_t image_index(int32_t child) const;
+  LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // the region that the callback returns
   void log_missing_callback() const;
 
   const Ref<const Kernel> kernel_;
@@ -90,7 +91,7 @@ LXRect clamped_part(const Picture& p) {
 struct KernelOutput {
   bool alphaOne = false;
   PixelFormat format = kVLFormatNil;
-  bool composed = false;  // of several layers, though a region may show only one
+  bool composed = false;  // whether it is made of several layers, though a region may show only one
 };
 
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
@@ -149,13 +150,13 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
 class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::GeneralKernelNode> {
  public:
   static constexpr Type kType = Type::GeneralKernelNode;
-  struct Groups {  // of a compute kernel that chooses them itself; all 0 otherwise
+  struct Groups {  // the threadgroups of a compute kernel that chooses them itself; all 0 otherwise
     std::array<int32_t, 3> threadsPerGroup{}, threadgroupsPerGrid{};
     bool any() const { return all(threadsPerGroup) || all(threadgroupsPerGrid); }
-    void print(FILE*, char gap) const;  // those that are chosen, each after the gap
+    void print(FILE*, char gap) const;  // prints the chosen numbers, each after `gap`
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
-  // `imageExtents`: those of the image arguments in the recipe.
+  // `imageExtents`: the extents that the image arguments have in the recipe.
   GeneralKernelNode(const Kernel&, ObjectArray, std::vector<LXRect> imageExtents, const LXRect& extent, RoiCallback,
                     const KernelOutput&);
 
@@ -189,7 +190,7 @@ Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 // is none.
 int32_t image_over_background(const Kernel&);
 
-void print_kernel_constants(FILE*, const Kernel&, char gap);  // each after the gap
+void print_kernel_constants(FILE*, const Kernel&, char gap);  // prints each constant after `gap`
 
 // A node's operation as a colour kernel over its child.
 Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});

@@ -44,7 +44,8 @@ Ref<Node> NoopNode::program_graph(Context& context, NodeToNodeMap& map, bool out
   if (auto* p = object_cast<ProgramNode>(program.get())) {
     constexpr int32_t kKept = 7, kAboveDefault = 2;
     int32_t& volatility = p->descriptor.volatility;
-    if (holder_ && volatility >= 0) p->descriptor.holder = holder_;  // unless the context keeps nothing
+    // With a negative volatility, the context keeps nothing.
+    if (holder_ && volatility >= 0) p->descriptor.holder = holder_;
     if (reason_ == NoopReason::IntermediateCached) volatility = std::max(volatility, kKept);
     if (reason_ == NoopReason::IntermediateUncached) volatility = -1;
     if (reason_ == NoopReason::FullIntermediate) volatility = std::max(volatility, kAboveDefault);

@@ -8,7 +8,7 @@ namespace VL {
 
 enum class NoopReason : int32_t {
   Intermediate = 0,
-  FullIntermediate = 1,  // of the whole extent
+  FullIntermediate = 1,  // stores the whole extent
   IntermediateUncached = 2,
   IntermediateCached = 3,
   Affine = 4,

@@ -30,7 +30,7 @@ static bool gives_means(const Node& node, const Affine& m, bool halves) {
   // The smallest size of a source's pixel in output pixels. A bilinear sample averages nearly two of them in each
   // direction. Before a halving the limit is higher, since halving stored pixels is exact.
   const double kLeast = halves ? 0.99 : 0.55;
-  const auto size = [](const Affine& a) {  // in the direction that gets smallest
+  const auto size = [](const Affine& a) {  // the scale in the direction that gets smallest
     return std::fabs(std::hypot(a.a + a.d, a.b - a.c) - std::hypot(a.a - a.d, a.b + a.c)) / 2;
   };
   Affine placement = m;

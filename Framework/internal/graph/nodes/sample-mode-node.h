@@ -41,8 +41,9 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
 // If the node's pixels come from a source that is sampled without interpolation: the transform from the source's pixels
 // to the node's. Empty for others, and for composites.
 std::optional<Affine> placement_of_nearest(const Node*);
-// Nearest sampling for what is made of such a source, since an intermediate would be interpolated. `sampled_nearest`
-// returns a node in the same coordinates, `nearest_where_stored` one in those of the source's pixels.
+// Nearest sampling for nodes whose source is sampled without interpolation, since an intermediate would be
+// interpolated. `sampled_nearest` returns a node in the same coordinates, `nearest_where_stored` one in those of the
+// source's pixels.
 Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
 Ref<Node> nearest_where_stored(Ref<Node>, const Affine& placement);
 // Stores a node in an intermediate that is sampled like the node's source.

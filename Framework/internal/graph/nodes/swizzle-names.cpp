@@ -90,15 +90,15 @@ const char* SwizzlerMask(SwizzleType t) {
 Trilean swizzle_alpha_one(SwizzleType t) {
   // One letter for each swizzle: 1 forces alpha to one, a keeps it, - takes it from another channel.
   static constexpr char alpha[] =
-      "aa--a--a--"  // 0
-      "111111----"  // 10
-      "-11111111-"  // 20
-      "-11--1-11-"  // 30
-      "11111111aa"  // 40
-      "11a1111111"  // 50
-      "1aa1aa1111"  // 60
-      "111111aaaa"  // 70
-      "a111-11aa";  // 80
+      "aa--a--a--"  // swizzles 0 to 9
+      "111111----"  // swizzles 10 to 19
+      "-11111111-"  // swizzles 20 to 29
+      "-11--1-11-"  // swizzles 30 to 39
+      "11111111aa"  // swizzles 40 to 49
+      "11a1111111"  // swizzles 50 to 59
+      "1aa1aa1111"  // swizzles 60 to 69
+      "111111aaaa"  // swizzles 70 to 79
+      "a111-11aa";  // swizzles 80 to 88
   static_assert(sizeof alpha == kSwizzleCount + 1);
   const char c = t < kSwizzleCount ? alpha[t] : 'a';
   return c == '1' ? Trilean::Yes : c == 'a' ? Trilean::Unknown : Trilean::No;

@@ -8,7 +8,7 @@ namespace VL {
 const char* SwizzlerName(SwizzleType);
 // The mask that swizzles a colour in the kernel language, such as ".bgra"; null for swizzles that need a kernel.
 const char* SwizzlerMask(SwizzleType);
-// Channels are only moved, repeated or forced.
+// Whether channels are only moved, repeated, set to 0 or 1, or joined from two bytes to a 16-bit value.
 constexpr bool swizzle_is_simple(SwizzleType t) { return t >= 1 && t <= kSwizzle_rgba_to_llaa; }
 // Whether the result is opaque: yes, no, or as the input is (Unknown).
 Trilean swizzle_alpha_one(SwizzleType);

@@ -36,7 +36,7 @@ Coordinates::Coordinates(const ProgramNode& program, const LXRect& r, const Node
 Coordinates Coordinates::below(const ProgramNode& program, const Node& warp, const NodePath& path) const {
   const Node& moved = *warp.child(0);
   if (warp.type() == Type::AffineNode) return {program, warp.roi_of_child(region, 0), moved, path};
-  Coordinates same = *this;  // an application's warp needs the real ones
+  Coordinates same = *this;  // an application's warp needs unshifted coordinates
   if (is_kernel_node(warp.type())) same.region = moved.roi();
   return same;
 }

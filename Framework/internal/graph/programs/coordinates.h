@@ -12,12 +12,12 @@ struct Coordinates {
   LXPoint origin;              // in whole pixels; kernels get positions relative to it
 
   Coordinates() = default;
-  // For the part that begins with the node at the path.
+  // The coordinates of the part of a program that begins with the node at the path.
   Coordinates(const ProgramNode&, const LXRect& region, const Node&, const NodePath&);
 
   Affine to_nodes() const { return {1, 0, 0, 1, origin.x, origin.y}; }
   Affine from_nodes() const { return {1, 0, 0, 1, -origin.x, -origin.y}; }
-  // For what a warp reads. The path is that of the warp's child.
+  // The coordinates of the part that a warp reads. The path is that of the warp's child.
   Coordinates below(const ProgramNode&, const Node& warp, const NodePath&) const;
   // Returns a transform, clamp or crop in these coordinates, and other nodes as they are. `below`: the coordinates
   // below a transform.

@@ -40,9 +40,9 @@ static uint8_t srgb_mode(const Node& root, PixelFormat f, const Context& context
   return copies_plain_bytes(root) ? static_cast<uint8_t>(kSRGBLinear) : srgb_mode(f, context);
 }
 
-// The same for intermediates. If an 8-bit format that a kernel asked for can only be encoded by the program, a reader
-// that interpolates would take the encoded values for linear ones. So they are stored without the curve, unless the
-// backend decodes before it interpolates.
+// How intermediates store the sRGB curve. If an 8-bit format that a kernel asked for can only be encoded by the
+// program, a reader that interpolates would take the encoded values for linear ones. So they are stored without the
+// curve, unless the backend decodes before it interpolates.
 static uint8_t kept_srgb_mode(const Node& root, PixelFormat f, const Context& context) {
   const uint8_t mode = srgb_mode(root, f, context);
   return mode == kSRGBEncode && !context.traits().decodesBeforeMixing ? static_cast<uint8_t>(kSRGBLinear) : mode;
@@ -73,7 +73,7 @@ void describe_output(ProgramNode& program, Context& context, bool output) {
       if (!input) continue;
       const Processor& p = processor->processor();
       const auto n = static_cast<size_t>(i);
-      // A processor that takes any format leaves it as other processors need it.
+      // If this processor takes any format, the input keeps the one that another processor needs.
       const bool settled = input->descriptor.readByProcessor || input->descriptor.writtenByProcessor;
       if (!(settled && p.readsSources && p.inputAllowsSRGB(n)))
         describe_for_processor(input->descriptor, context, *processor, p.inputFormat(n), p.inputAllowsSRGB(n));

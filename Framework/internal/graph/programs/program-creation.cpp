@@ -91,7 +91,7 @@ void ProgramNode::on_queue(const Context& context, std::function<void()> work) {
   else
     queue_->async([this, work = std::move(work)] {
       if (work::tryAllocating(work)) return;
-      program_ = nullptr;  // the render fails for that
+      program_ = nullptr;  // without a program, the render fails
       vl_logger_compile().log(BWLog::Error, "There is no memory for a program.");
     });
 }
@@ -129,7 +129,7 @@ void ProgramNode::create_program(Context& context, Node& top, bool affine, const
   program_->digest = kernelDigest_;
   if (VL_ENABLE_KERNEL_CACHE()) {
     context.cacheMainProgram(kernelDigest_, program_);
-    // Another render may have been first.
+    // Another render may have cached the same program first.
     if (Ref<MainProgram> cached = context.findCachedMainProgram(kernelDigest_)) {
       createdHere_ = cached == program_;
       program_ = std::move(cached);

@@ -75,8 +75,8 @@ class Builder {
   int64_t complexity_ = 0;
   const GeneralKernelNode* general_ = nullptr;
   std::vector<bool> between_;     // for each node down to this one: whether it is read at fractional positions
-  bool belowSampler_ = false;     // below a sampler argument of the general kernel
-  bool samplerSwizzled_ = false;  // by the one swizzle that a sampler can have
+  bool belowSampler_ = false;     // whether the node is below a sampler argument of the general kernel
+  bool samplerSwizzled_ = false;  // whether a sampler has a swizzle already; it can have only one
   bool generalMayFollow_ = true;  // all fused nodes read whole pixels only
   uint8_t links_ = Context::kLinkAny;
   Ref<BWDictionary> constants_;

@@ -132,8 +132,6 @@ bool ProgramNode::reads_between_pixels(const Input& in) const {
   return false;
 }
 
-// Regions.
-
 // Whether the input is a processor that always computes exactly its extent, so that no margin can be requested.
 static bool has_no_margin(const Node* node) {
   const auto* program = object_cast<ProgramNode>(node);
@@ -228,8 +226,6 @@ LXRectArray ProgramNode::regions_of_child(const LXRect& rect, int32_t i) const {
   return regions;
 }
 
-// Sharing.
-
 // Two reads of one input may use different regions of it. Values computed from them can't be shared then, so this
 // records the regions of each read.
 void ProgramNode::compare_readings() {
@@ -260,8 +256,6 @@ uint64_t ProgramNode::id_of(const Node& node, uint64_t warps, NodePathView path)
   }
   return hash.digest();
 }
-
-// Walks.
 
 void ProgramNode::traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>& block) const {
   NodePath path;

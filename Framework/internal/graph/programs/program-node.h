@@ -32,7 +32,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   struct Input {
     Ref<Node> node;
-    NodePath path;                // from the root
+    NodePath path;                // from the program's root
     const char* stopReason = "";  // why the program ends here
   };
   ProgramNode(Node& root, std::vector<Input>);
@@ -70,13 +70,14 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     MainProgram* program;  // null when none could be made
     double seconds;
   };
-  Waited mainProgram() const;  // waits until it is compiled
+  Waited mainProgram() const;  // waits until the program is compiled
   // Valid after mainProgram() has returned.
   const ObjectArray& arguments() const { return arguments_; }  // the vertex transform is only a placeholder
-  bool created_here() const { return createdHere_; }           // not found in the cache
+  // Whether the program was made here, not found in the cache.
+  bool created_here() const { return createdHere_; }
 
   std::string make_function_name() const;
-  uint32_t compute_kernel_attributes(Context&) const;  // as in ProgramRequest
+  uint32_t compute_kernel_attributes(Context&) const;  // the bits of ProgramRequest::attributes
   ProgramDigest compute_kernel_digest(const Context&) const;
   NodeContentDigest digest() const override;
 
@@ -87,7 +88,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Kernel* writer() const;
 
   // How input i is read.
-  bool child_can_sample_nearest(int32_t i) const;  // at the centres of its pixels only
+  bool child_can_sample_nearest(int32_t i) const;  // whether it is only read at the centres of its pixels
   // Maps an output pixel to the pixel of input i from which it is computed. Empty if there are several, or if a pixel
   // is used several times.
   std::optional<Affine> pixel_mapping_of(int32_t i) const;
@@ -103,7 +104,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
     Node* node;
     Node* parent;
     int32_t depth, index, input;
-    NodePathView path;  // from the root
+    NodePathView path;  // from the program's root
   };
   void traverse_graph_preorder_stoppable(const std::function<bool(const TreeVisit&)>&) const;
 
@@ -137,7 +138,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   const Input* input(int32_t i) const {
     return i >= 0 && i < child_count() ? &inputs_[static_cast<size_t>(i)] : nullptr;
   }
-  Node* above(const Input&) const;  // the node that reads it
+  Node* above(const Input&) const;  // the node that reads the input
   bool reads_between_pixels(const Input&) const;
   void each_tile(const std::function<void(const parentROI&)>&) const;
   void compare_readings();
@@ -154,7 +155,7 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   Affine vertex_;
   Coordinates coordinates_;
 
-  const Queue queue_;  // on which the rest is written
+  const Queue queue_;  // the members below are written on this queue
   Ref<MainProgram> program_;
   ObjectArray arguments_;
   ProgramDigest kernelDigest_ = 0;

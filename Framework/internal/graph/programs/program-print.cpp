@@ -64,7 +64,7 @@ void ProgramNode::print_for_graphviz(FILE* f, const NodeText& how) const {
     const Input* in = input(v.input);
     const Node* shown = in ? in->node.get() : v.node;
     if (shown->type() == Type::ProgramNode)
-      fprintf(f, "program");  // its own box tells the rest
+      fprintf(f, "program");  // the program's own box shows the rest
     else
       shown->print_for_graph_core(f, {.numbers = how.numbers});
     if (in && how.numbers && how.numbers->contains(shown)) fprintf(f, " (%d)", how.numbers->at(shown));

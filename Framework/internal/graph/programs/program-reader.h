@@ -13,7 +13,7 @@ namespace VL {
 
 struct KernelParameter {
   enum class Gets : uint8_t {
-    Value,    // a number, a vector, data: the object
+    Value,    // an object that holds a number, a vector or data
     Color,    // the colour of a node at the pixel
     Sampler,  // an input, to be sampled anywhere
     Table,    // an input, to be read by its own pixels
@@ -21,11 +21,11 @@ struct KernelParameter {
   };
   Gets gets;
   KernelArgumentType type;
-  int32_t index;                            // among the kernel's arguments
-  Ref<Object> value = nullptr;              // of Value
-  Node* node = nullptr;                     // of Color
-  Ref<TextureSampler> texture = nullptr;    // of Sampler and Table
-  SwizzleType swizzle = kSwizzle_identity;  // of Sampler: the order of the channels
+  int32_t index;                            // the parameter's index among the kernel's arguments
+  Ref<Object> value = nullptr;              // set for Value
+  Node* node = nullptr;                     // set for Color
+  Ref<TextureSampler> texture = nullptr;    // set for Sampler and Table
+  SwizzleType swizzle = kSwizzle_identity;  // set for Sampler: the order of the channels
 };
 
 class ProgramReader {
@@ -76,7 +76,7 @@ class ProgramReader {
     path_.pop_back();
   }
 
-  // The same for the child of a warp, with its coordinates.
+  // Runs the block with the warp's child as the current path, in the coordinates of that child.
   template <class Block>
   void beyond(const Node& warp, Block&& block) {
     const Coordinates above = std::exchange(coordinates_, moved_by(warp));

@@ -25,7 +25,7 @@ struct Rule {
   int type;
 };
 
-// The rules before version 2. Since then, each chunk has its own.
+// DWA's rules for chunks of version 0 and 1. Newer chunks contain their own rules.
 std::vector<Rule> usualRules() {
   std::vector<Rule> rules;
   for (const char* name : {"r", "red", "g", "grn", "green", "b", "blu", "blue", "y", "by", "ry"})
@@ -69,7 +69,7 @@ std::vector<Rule> readRules(Reader& reader) {
 
 Scheme schemeOf(const std::string& channel, int type, const std::vector<Rule>& rules) {
   const std::string name = channel.substr(channel.rfind('.') + 1);
-  Scheme scheme = Unknown;  // the last rule that fits holds
+  Scheme scheme = Unknown;  // if several rules fit, the last one applies
   for (const Rule& r : rules)
     if (r.type == type && (r.anyCase ? strcasecmp(r.name.c_str(), name.c_str()) == 0 : r.name == name))
       scheme = r.scheme;
@@ -82,7 +82,7 @@ uint64_t samplesIn(int first, int last, int sampling) {
 }
 
 struct Needed {
-  uint64_t bytes[3] = {}, blocks = 0;  // the bytes by scheme
+  uint64_t bytes[3] = {}, blocks = 0;  // the uncompressed bytes of each Scheme, and the DCT blocks
 
   Needed(const Imf::ChannelList& channels, const Imath::Box2i& part, const std::vector<Rule>& rules) {
     for (auto c = channels.begin(); c != channels.end(); ++c) {
@@ -97,7 +97,7 @@ struct Needed {
 };
 
 void check(const Imf::ChannelList& channels, const Imath::Box2i& part, const char* data, int size) {
-  if (static_cast<uint64_t>(size) >= Needed(channels, part, {}).bytes[Unknown]) return;  // it isn't packed
+  if (static_cast<uint64_t>(size) >= Needed(channels, part, {}).bytes[Unknown]) return;  // stored uncompressed
   Reader reader(data, static_cast<size_t>(size));
   struct Told {
     uint64_t version, unknownBytes, unknownPacked, detailsPacked, meansPacked, runsPacked, runsUnpacked, runsBytes,
@@ -113,7 +113,7 @@ void check(const Imf::ChannelList& channels, const Imath::Box2i& part, const cha
 // whichever you ask for. The table of offsets begins with the largest level, row by row.
 const char* tileData(codexa::File file, size_t places, int tile, int& size) {
   constexpr size_t kCoordinates = 16;
-  const bool several = file[5] & 0x10;  // parts, so each chunk begins with the number of its part
+  const bool several = file[5] & 0x10;  // a multi-part file, in which each chunk begins with its part number
   const auto* bytes = reinterpret_cast<const char*>(file.data());
   const auto at = [&](size_t place) {
     if (place > file.size()) throw std::out_of_range("too short");

@@ -131,7 +131,7 @@ bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const
 // Composites the samples of each pixel from back to front.
 bool decodeDeep(codexa::File file, int number, const codexa::Picture& p, const codexa::EXRChannels& channels,
                 uint8_t* pixels, size_t rowBytes) try {
-  constexpr int64_t kMostSamples = 1 << 22;  // of a row
+  constexpr int64_t kMostSamples = 1 << 22;  // of all pixels in a row
   Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
   Stream stream(file);
   Imf::MultiPartInputFile input(stream, 0, kLooksForChunks);

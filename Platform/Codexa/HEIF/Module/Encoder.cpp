@@ -104,13 +104,14 @@ bool add(heif_context* context, const codexa::HEIFInput& in, bool first) {
     heif_image_set_content_light_level(image.get(), &level);
   }
   const ColorProfile color(heif_nclx_color_profile_alloc());
-  constexpr uint16_t kLastKnownPrimaries = 12;  // x265 refuses later ones, which the profile tells
+  // x265 refuses higher code points. The ICC profile still has the primaries.
+  constexpr uint16_t kLastKnownPrimaries = 12;
   heif_nclx_color_profile_set_color_primaries(
       color.get(), in.color.primaries > kLastKnownPrimaries ? codexa::ColorCode().primaries : in.color.primaries);
   heif_nclx_color_profile_set_transfer_characteristics(color.get(), in.color.transfer);
   heif_nclx_color_profile_set_matrix_coefficients(color.get(), in.color.matrix);
   color->full_range_flag = 1;
-  // What the file tells; the option below is what the pixels are converted to.
+  // Sets the code points in the file. The same ones in the options below tell libheif how to convert the pixels.
   heif_image_set_nclx_color_profile(image.get(), color.get());
   // Version 5 of the options: writes alpha, crops to the exact size by a property and not by a grid of one tile, and
   // writes both a profile and colour code points.

@@ -2,14 +2,14 @@
 #pragma once
 #include "Context.h"
 
-Handle alphaOfAnotherSize(const heif_image_handle*);  // null when there is none
+Handle alphaOfAnotherSize(const heif_image_handle*);  // null if there is no such alpha channel
 
 class StretchedAlpha {
  public:
   StretchedAlpha(const heif_image_handle*, int width, int height, const codexa::HEIFCrop&,
                  const heif_decoding_options&);
   bool isDamaged() const { return isDamaged_; }
-  // Writes alpha into a finished row, if there is such a channel.
+  // Writes alpha into a decoded row, if the image has an alpha channel of another size.
   void fill(int y, uint8_t* row, const LXPixelKind&) const;
 
  private:

@@ -52,7 +52,7 @@ void fillBadPixels(libraw_rawdata_t& data, const codexa::BadPixels& told) {
   const size_t width = data.sizes.raw_width, height = data.sizes.raw_height;
 
   std::vector<bool> areas(width * height);
-  size_t left = areas.size();  // damaged files could tell of all of it again and again
+  size_t left = areas.size();  // limits the work: damaged files may list the whole image many times
   for (const auto& area : told.areas) {
     if (area.left >= width || area.top >= height) continue;
     const size_t columns = std::min(area.width, width - area.left), rows = std::min(area.height, height - area.top);

@@ -30,7 +30,7 @@ BeyondWhite::BeyondWhite(libraw_rawdata_t& data, const std::array<double, 3>& ne
 }
 
 BeyondWhite::~BeyondWhite() {
-  if (!data_.raw_image) return;  // LibRaw has released it
+  if (!data_.raw_image) return;  // LibRaw has released the mosaic
   for (size_t i = 0; i < more_.size(); i++) {
     uint16_t& v = value(i % data_.sizes.width, i / data_.sizes.width);
     v = static_cast<uint16_t>(v + more_[i]);

@@ -30,5 +30,5 @@ class BeyondWhite {
   libraw_rawdata_t& data_;
   const size_t width_, height_;
   std::array<float, 3> range_{}, end_{};
-  std::vector<uint16_t> more_;  // empty where there is none
+  std::vector<uint16_t> more_;  // the excess of each pixel; empty if no pixel has any
 };

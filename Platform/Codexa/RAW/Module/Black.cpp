@@ -66,7 +66,7 @@ void evenBlack(libraw_rawdata_t& data, const codexa::UnevenBlack& uneven) {
 
   const auto columns = withoutMean(uneven.columns, sizes.width, uneven.moved.column),
              rows = withoutMean(uneven.rows, sizes.height, uneven.moved.row);
-  const auto white = static_cast<float>(levels.maximum);  // which stays where it is
+  const auto white = static_cast<float>(levels.maximum);  // the white level doesn't change
   std::vector<float> repeated(sizes.width * colors);
   for (size_t y = 0; y < rows.size(); y++) {
     copyRow(pattern, y, repeated);
@@ -125,7 +125,7 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
   }
   std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;
   for (size_t y = 0; y < sensor.height; y++) {
-    bool differs = gains.empty();  // from the row above, which is rare
+    bool differs = gains.empty();  // whether the gains differ from the row above, which is rare
     for (size_t i = 0; i < repeated.size(); i++) {
       const size_t x = i / samples, color = colorAt(x, y) + i % samples;
       const unsigned added = patterned ? levels.cblack[6 + y % rows * columns + x % columns] : 0;

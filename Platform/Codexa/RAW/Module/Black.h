@@ -7,7 +7,7 @@
 // black from it, and would do so again.
 void restoreWhite(libraw_colordata_t&);
 // Makes the black level the same in all unpacked data. LibRaw only adds the average differences between columns and
-// rows to its level, and only considers patterns with one level for each colour of a mosaic; these stay.
+// rows to its level. It only applies patterns with one level for each colour of a mosaic, which are left to it.
 void evenBlack(libraw_rawdata_t&, const codexa::UnevenBlack&);
 // Scales the values so that black is kSensorBlack and white kSensorWhite. Returns the image; empty if there is none.
 codexa::SensorValues spreadLight(libraw_rawdata_t&);

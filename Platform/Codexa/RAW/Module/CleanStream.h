@@ -64,7 +64,7 @@ class CleanStream final : public LibRaw_buffer_datastream {
     endIfRefused();
     step(0);
     const int result = LibRaw_buffer_datastream::seek(place, from);
-    if (top_) clearStack<8 << 10>();  // where the tables of the part that begins there will lie
+    if (top_) clearStack<8 << 10>();  // for LibRaw's tables while it reads the part that begins here
     return result;
   }
   int read(void* to, size_t size, size_t count) override {
@@ -148,14 +148,14 @@ class CleanStream final : public LibRaw_buffer_datastream {
   }
 
   static constexpr size_t kColors = 36;
-  std::array<uint8_t, 12> latest_{};        // of what was read in small numbers: an entry of a directory
-  size_t characters_ = 0;                   // that were read since
-  static constexpr size_t kReadAhead = 64;  // decoders of sound files may look that far beyond the end
+  std::array<uint8_t, 12> latest_{};        // the last bytes that were read in pieces of up to 4, such as an IFD entry
+  size_t characters_ = 0;                   // single bytes that were read since then
+  static constexpr size_t kReadAhead = 64;  // even for intact files, decoders may read that far beyond the end
   static constexpr size_t kMostBehindEnd = 1 << 16;
   void* const* memory_ = nullptr;
   size_t missing_ = 0, leftBehindEnd_ = SIZE_MAX, bytesBehind_ = 0;
   bool readsOn_ = false, refusesLossy_ = false;
-  const char* top_ = nullptr;  // of the stack, where the header is read
+  const char* top_ = nullptr;  // where the stack began when the header was read; null afterwards
   size_t steps_ = 0;
   std::atomic<bool> refuses_ = false;
 };

@@ -66,7 +66,7 @@ class Decoder final : public codexa::RAWDecoder {
   bool open(codexa::File file) {
     auto& settings = raw_.imgdata.params;
     settings.coolscan_nef_gamma = 2.2F;
-    settings.adjust_maximum_thr = 0;  // it would take the brightest pixel for white
+    settings.adjust_maximum_thr = 0;  // otherwise LibRaw would take the brightest pixel for white
     file_ = file;
     if (!raw_.open(file) || isKnownByLengthAlone(raw_.imgdata.sizes, file)) return false;
     shot_ = shotOf(raw_, file);
@@ -172,7 +172,7 @@ class Decoder final : public codexa::RAWDecoder {
           raw_.measureBlackAgain();
         }
         restoreWhite(raw_.imgdata.rawdata.color);
-        // LibRaw spreads scanners' values over 16 bits, and tells the white that they had before.
+        // LibRaw spreads scanners' values over 16 bits, but still reports the white level from before.
         if (raw_.is_coolscan_nef()) raw_.imgdata.rawdata.color.maximum = 65535;
         evenBlack(raw_.imgdata.rawdata, black_);
         fillBadPixels(raw_.imgdata.rawdata, hotPixels(raw_.imgdata.rawdata));
@@ -200,13 +200,14 @@ class Decoder final : public codexa::RAWDecoder {
     constexpr unsigned kLeastShare = 16;
     auto& levels = raw_.imgdata.rawdata.color;
     std::array<double, 3> neutral = shot_.neutral;
-    if (!(neutral[0] > 0))  // LibRaw then balances by these, too
+    if (!(neutral[0] > 0))  // the file doesn't tell it: LibRaw then balances by `pre_mul`, too
       for (size_t c = 0; c < 3; c++) neutral[c] = 1 / levels.pre_mul[c];
     const BeyondWhite beyond(raw_.imgdata.rawdata, neutral, shot_.width, shot_.height);
     const auto told = levels;
     const unsigned black = lowerBlack(levels, UINT_MAX), range = std::max(told.maximum, black + 1) - black;
     levels = told;
-    const bool mixesColors = raw_.imgdata.rawdata.iparams.colors > 3;  // by a matrix
+    // LibRaw converts four colours to three by a matrix.
+    const bool mixesColors = raw_.imgdata.rawdata.iparams.colors > 3;
     const unsigned below = mixesColors ? 0 : lowerBlack(levels, range / kLeastShare);
     const auto picture = process(true, false);
     levels = told;
@@ -237,16 +238,22 @@ class Decoder final : public codexa::RAWDecoder {
     auto& unpacked = raw_.imgdata.rawdata;
     for (size_t c = 0; told_[0] > 0 && c < 3; c++) unpacked.color.cam_mul[c] = static_cast<float>(1 / told_[c]);
     auto& settings = raw_.imgdata.params;
-    const bool isGray = unpacked.iparams.colors == 1;  // a balance of colours would only lighten it
-    settings.use_camera_wb = !isGray && (!shot_.hasOwnColors || shot_.neutral[0] > 0);  // otherwise daylight
+    const bool isGray = unpacked.iparams.colors == 1;  // white balance would only lighten a gray image
+    // If this is false, LibRaw balances for daylight.
+    settings.use_camera_wb = !isGray && (!shot_.hasOwnColors || shot_.neutral[0] > 0);
     std::fill_n(settings.user_mul, std::size(settings.user_mul), isGray ? 1.0F : 0.0F);
     settings.half_size = halfSize;
     constexpr int kUsual = -1, kAnyMosaic = 1;
     settings.user_qual = suitsUsualWay(unpacked) ? kUsual : kAnyMosaic;
     settings.output_bps = linear ? 16 : 8;
     settings.output_color = !linear || !shot_.hasOwnColors;
-    settings.no_auto_bright = linear || raw_.is_coolscan_nef();  // whose values are finished
-    settings.highlight = !settings.output_color;                 // balances by darkening, so that nothing is cut off
+    settings.no_auto_bright = true;  // it would turn the brightest 1 % of the pixels white
+    // Images should be twice as bright as the sensor's values. Highlights are compressed, so that none are clipped.
+    settings.exp_correc = !linear && !raw_.is_coolscan_nef();  // the scanner's values need no brightening
+    settings.exp_shift = 2;
+    settings.exp_preser = 1;
+    // 1: white balance darkens channels, so that no highlights are clipped.
+    settings.highlight = !settings.output_color;
     settings.gamm[0] = linear ? 1 : 1 / 2.4;
     settings.gamm[1] = linear ? 1 : 12.92;
     const auto threads = this->threads();

@@ -16,7 +16,7 @@ codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
       const auto [low, high] = std::minmax({v[-2], v[2], v[-down], v[down]});
       const int rise = *v - high;
       if (rise < std::max(least, kSpread * (high - low))) continue;
-      // Twice the light that the four pixels beside have above the next of their colours.
+      // Twice the sum by which the four adjacent pixels exceed the average of two near ones of their colour.
       const int spill = 2 * (v[-1] + v[1] + v[-row] + v[row]) -
                         (v[-1 - down] + v[-1 + down] + v[1 - down] + v[1 + down]) -
                         (v[-row - 2] + v[-row + 2] + v[row - 2] + v[row + 2]);

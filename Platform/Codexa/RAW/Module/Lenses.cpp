@@ -44,7 +44,7 @@ const lfLens* findLens(const lfDatabase& database, const lfCamera& camera, const
 
 codexa::RadialTable lensCorrection(const codexa::RAWShot& shot, const LensHints& hints) {
   if (!(shot.focalLength > 0) || shot.crop.width < 2 || shot.crop.height < 2) return {};
-  static std::mutex searching;  // which writes its scores into the database
+  static std::mutex searching;  // Lensfun's search writes scores into the database
   const std::lock_guard guard(searching);
   static const lfDatabase* const database = [] {
     auto* loaded = new lfDatabase;

@@ -4,7 +4,7 @@
 
 struct LensHints {
   std::string name;
-  float shortest = 0, longest = 0;  // focal lengths: all that older cameras tell
+  float shortest = 0, longest = 0;  // focal lengths; older cameras don't tell the name
 };
 
 codexa::RadialTable lensCorrection(const codexa::RAWShot&, const LensHints&);

@@ -90,7 +90,8 @@ bool Parser::makeRoomForTile(size_t tile) {
 }
 
 bool Parser::readPixels(size_t tileWidth) {
-  constexpr size_t kMostPixelsInAByte = 1024;  // with the covered ones, of which a file can tell of any number
+  // Limits the memory for damaged files, which may claim any number of covered pixels.
+  constexpr size_t kMostPixelsInAByte = 1024;
   if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
   file_->clear(&imgdata.rawdata.raw_alloc);
   keepRoomForLoop();
@@ -99,8 +100,8 @@ bool Parser::readPixels(size_t tileWidth) {
   libraw_decoder_info_t decoder{};
   get_decoder_info(&decoder);
   const auto isDecoder = [&](std::string_view name) { return decoder.decoder_name == name; };
-  // LibRaw would read as many pixels of lossy files as are visible, but from the first one, which
-  // may be covered. So all are read.
+  // For lossy files, LibRaw would decode only as many pixels as are visible, beginning with the first one, which may be
+  // covered. So all pixels are marked as visible meanwhile.
   const bool isLossy = isDecoder("lossy_dng_load_raw()"), isLossless = isDecoder("lossless_dng_load_raw()");
   if (isLossy) setArea(imgdata.sizes, 0, 0, told.raw_width, told.raw_height);
   const auto& tiles = libraw_internal_data.unpacker_data;
@@ -143,7 +144,7 @@ libraw_processed_image_t* Parser::develop() {
   return isGood(result) ? picture : nullptr;
 }
 
-// If LibRaw can't correct the pixels, or has no memory for them, it goes on without any. In the
+// Throws if LibRaw goes on without any pixels, because it couldn't correct them or has no memory for them. In the
 // latter case it has closed the file.
 void Parser::checkPixels() {
   if (!imgdata.image) throw imgdata.rawdata.raw_alloc ? LIBRAW_EXCEPTION_IO_CORRUPT : LIBRAW_EXCEPTION_ALLOC;
@@ -172,7 +173,8 @@ void Parser::fuji_decode_loop(const fuji_compressed_params* all, int count, INT6
   const auto size = static_cast<INT64>(whole_.size());
   if (std::any_of(places, places + count, [&](INT64 place) { return place < 0 || place >= size; }))
     throw LIBRAW_EXCEPTION_IO_EOF;
-  std::vector<unsigned> untold(static_cast<size_t>(count), INT_MAX);  // as files may tell less than is needed
+  // No limit for the blocks' sizes, because files may state too small ones.
+  std::vector<unsigned> untold(static_cast<size_t>(count), INT_MAX);
   readOn([&] { LibRaw::fuji_decode_loop(all, count, places, untold.data()); });
 }
 
@@ -207,7 +209,7 @@ void Parser::readTileByTile() {
   for (size_t top = 0; top < height; top += tileHeight)
     for (size_t left = 0; left < width; left += tileWidth, place += kPlaceBytes) {
       if (place + kPlaceBytes > static_cast<INT64>(whole_.size())) throw LIBRAW_EXCEPTION_IO_EOF;
-      std::fill_n(tile.get(), tileWidth * tileHeight * samples, ushort{0});  // damaged ones leave gaps
+      std::fill_n(tile.get(), tileWidth * tileHeight * samples, ushort{0});  // damaged tiles leave gaps
       file_->seek(place, SEEK_SET);
       {
         const Replaced pictureOfMosaic(imgdata.rawdata.raw_image, mosaic ? tile.get() : nullptr);
@@ -216,7 +218,8 @@ void Parser::readTileByTile() {
         const Replaced pictureHeight(sizes.raw_height, static_cast<ushort>(tileHeight));
         (this->*readTiles_)();
       }
-      if (file_->tell() != place + kPlaceBytes) tiles.data_error++;  // it never came to the next one
+      // A decoder that succeeds goes on to the next tile's offset.
+      if (file_->tell() != place + kPlaceBytes) tiles.data_error++;
       for (size_t y = 0; y < std::min(tileHeight, height - top); y++)
         std::copy_n(tile.get() + samples * y * tileWidth, samples * std::min(tileWidth, width - left),
                     values + samples * ((top + y) * width + left));

@@ -16,9 +16,9 @@ class Parser : public LibRaw {
   bool open(codexa::File);
   bool hasFile() const { return libraw_internal_data.internal_data.input; }
   bool readPixels(size_t tileWidth = 0);
-  // The same from uncompressed rows, which for that time take the file's place.
+  // Reads the pixels from uncompressed rows, which take the file's place during the call.
   bool readPixelsFrom(codexa::File rows);
-  bool readPreview();  // spoils the parser for the picture
+  bool readPreview();  // afterwards, this parser can't read the image any more
   libraw_processed_image_t* develop();
   // Ends work on pixels that takes too long. Call this on another thread.
   void endIfEndless();
@@ -37,7 +37,7 @@ class Parser : public LibRaw {
   bool makeRoomForTile(size_t width);
   int withinTime(auto&& work);
   void checkPixels();
-  static bool isGood(int result);  // throws for want of memory; LibRaw has forgotten the file then
+  static bool isGood(int result);  // throws std::bad_alloc if memory ran out; LibRaw has closed the file then
 
   void fuji_decode_loop(const fuji_compressed_params*, int count, INT64* places, unsigned*) override;
   void crxLoadDecodeLoop(void* picture, int count) override;

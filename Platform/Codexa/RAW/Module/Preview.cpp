@@ -18,7 +18,8 @@ bool Parser::readPreview() {
 
   const size_t colors = internal.unpacker_data.thumb_misc >> 5 & 7, pixels = size_t{preview.twidth} * preview.theight;
   if (thumb_load_raw) {
-    // LibRaw allocates such a preview by the size of the image, so that is set to the preview's, with even sides.
+    // LibRaw allocates a preview that is stored like RAW data by the size of the image. So the image gets the preview's
+    // size, with even sides.
     const auto even = [](ushort side) { return static_cast<ushort>(side + (side & 1)); };
     imgdata.sizes.iwidth = even(preview.twidth);
     imgdata.sizes.iheight = even(preview.theight);
@@ -30,11 +31,11 @@ bool Parser::readPreview() {
   const size_t bytes = colors * pixels * (isDeep ? 2 : 1);
   if (write_thumb == &Parser::ppm_thumb && preview.tlength && preview.tlength < bytes)
     return hasStrips(place, bytes) && isGood(unpack_thumb());
-  preview.tlength = isInPlanes ? static_cast<unsigned>(pixels) : 0;  // for 0, LibRaw computes it from the sides
+  preview.tlength = isInPlanes ? static_cast<unsigned>(pixels) : 0;  // 0: LibRaw computes the length from the sides
   return bytes <= there && isGood(unpack_thumb());
 }
 
-// Whether the image at this offset has so many bytes in several strips, which are all in the file.
+// Whether the image at this offset has several strips, which lie in the file and have `bytes` bytes together.
 bool Parser::hasStrips(INT64 place, size_t bytes) const {
   const auto end = tiff_ifd + std::min<size_t>(libraw_internal_data.identify_data.tiff_nifds, std::size(tiff_ifd));
   const auto found = std::find_if(tiff_ifd, end, [&](const tiff_ifd_t& d) { return d.offset == place; });

@@ -63,7 +63,7 @@ codexa::RAWShot shotOf(Parser& raw, codexa::File file) {
   shot.corner = {data.sizes.left_margin, data.sizes.top_margin};
   shot.crop = cropOf(data.sizes);
   if (raw.isResampled()) {
-    const auto measured = std::make_unique<Parser>();  // measuring spoils a parser
+    const auto measured = std::make_unique<Parser>();  // adjust_sizes_info_only() spoils a parser for reading pixels
     measured->imgdata.params.user_flip = 0;
     const bool known = measured->open(file) && measured->adjust_sizes_info_only() == LIBRAW_SUCCESS;
     shot.width = known ? measured->imgdata.sizes.iwidth : 0;

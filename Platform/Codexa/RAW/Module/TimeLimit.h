@@ -1,5 +1,5 @@
-// Many of LibRaw's loops go by counts from the file, so that a few kilobytes could keep one busy for hours. This tells
-// when a thread has worked for longer than a sound file of that size takes on any machine.
+// Many of LibRaw's loops go by counts from the file, so that a few kilobytes could keep one busy for hours. This class
+// tells when a thread has worked for longer than an intact file of that size takes on any machine.
 #pragma once
 #include <pthread.h>
 

@@ -8,11 +8,11 @@
 
 enum class Way : uint8_t {
   Copied,
-  Widened,  // to 16 bits
+  Widened,  // converted to 16-bit integers
   // For measurements, such as heights below sea level, and for label numbers, which would become 0 in 16 bits.
   MadeFloat,
   LookedUp,   // in a table, for palettes and for grays with few bits
-  ByLibrary,  // libtiff itself turns the others into 8-bit RGBA
+  ByLibrary,  // all other samples; libtiff itself converts most of them to 8-bit RGBA
 };
 
 struct Layout {
@@ -28,7 +28,7 @@ struct Layout {
     TIFFGetField(t, TIFFTAG_COMPRESSION, &compression);
     isLog = (photometric == PHOTOMETRIC_LOGL || photometric == PHOTOMETRIC_LOGLUV) &&
             (compression == COMPRESSION_SGILOG || compression == COMPRESSION_SGILOG24) &&
-            TIFFSetField(t, TIFFTAG_SGILOGDATAFMT, SGILOGDATAFMT_FLOAT);  // which changes the other fields
+            TIFFSetField(t, TIFFTAG_SGILOGDATAFMT, SGILOGDATAFMT_FLOAT);  // also changes the fields read below
     TIFFGetField(t, TIFFTAG_IMAGEWIDTH, &width);
     TIFFGetField(t, TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(t, TIFFTAG_BITSPERSAMPLE, &bits);
@@ -37,7 +37,7 @@ struct Layout {
     TIFFGetFieldDefaulted(t, TIFFTAG_PLANARCONFIG, &planar);
     TIFFGetFieldDefaulted(t, TIFFTAG_EXTRASAMPLES, &extras, &extraKinds);
     TIFFGetField(t, TIFFTAG_INKSET, &inks);
-    // Some files say of Lab that its numbers have a sign; those of a* and b* always do, those of L* never.
+    // Some L*a*b* files declare signed samples. That says nothing: a* and b* are always signed, and L* never is.
     if (format == SAMPLEFORMAT_VOID || (format == SAMPLEFORMAT_INT && photometric == PHOTOMETRIC_CIELAB))
       format = SAMPLEFORMAT_UINT;
   }
@@ -88,7 +88,7 @@ struct Layout {
     if (w == Way::MadeFloat || (w == Way::Copied && isFloat()))
       kind.sample = w == Way::Copied && bits == 16 ? LXSample::Float16 : LXSample::Float32;
     if (isRGB() && samples == 4 && (extras == 0 || extraKinds[0] == EXTRASAMPLE_UNSPECIFIED))
-      kind.alpha = LXAlpha::Straight;  // as all programs take it
+      kind.alpha = LXAlpha::Straight;  // other programs also take an undeclared fourth sample for alpha
     if (extras > 0 && extraKinds && samples > colorSamples()) {
       if (extraKinds[0] == EXTRASAMPLE_ASSOCALPHA) kind.alpha = LXAlpha::Premultiplied;
       if (extraKinds[0] == EXTRASAMPLE_UNASSALPHA) kind.alpha = LXAlpha::Straight;

@@ -23,7 +23,7 @@ bool areLengthsDispensable(TIFF* t, codexa::File file) {
         TIFFVStripSize(t, static_cast<uint32_t>(std::min<uint64_t>(stripHeight, height - top))));
   };
   bool areWrong = false;
-  std::vector<std::pair<uint64_t, uint64_t>> parts;  // from where to where
+  std::vector<std::pair<uint64_t, uint64_t>> parts;  // the offsets at which each strip or tile begins and ends
   for (uint32_t i = 0; i < count; i++) {
     const uint64_t place = TIFFGetStrileOffset(t, i), length = TIFFGetStrileByteCount(t, i), needed = neededFor(i);
     if (!place || place > file.size() || needed > file.size() - place || (length && length < needed)) return false;

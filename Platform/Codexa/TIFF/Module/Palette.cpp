@@ -26,7 +26,7 @@ void lookUp(const Run& run, const Layout& l, std::span<const Entry> table, const
   const uint32_t last = (1u << l.bits) - 1;
   const auto valueAt = [&](size_t sample) -> uint32_t {
     if (l.bits > 8) return sampleAt(run.bytes, sample, l.bits);
-    const size_t bit = sample * l.bits;  // none of these widths crosses a byte's end
+    const size_t bit = sample * l.bits;  // 1, 2, 4 or 8 bits never cross a byte's end
     return run.bytes[bit / 8] >> (8 - l.bits - bit % 8) & last;
   };
   uint8_t* out = to.at(run.x, run.y);

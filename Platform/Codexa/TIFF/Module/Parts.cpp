@@ -57,7 +57,7 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
 
 std::optional<double> blankOfPartLeftOut(TIFF* t, uint32_t index) {
   if (TIFFGetStrileOffset(t, index) != 0 || TIFFGetStrileByteCount(t, index) != 0) return {};
-  constexpr uint32_t kNoValue = 42113;  // GDAL_NODATA, a text
+  constexpr uint32_t kNoValue = 42113;  // GDAL_NODATA: a number as text
   uint32_t length = 0;
   const char* text = nullptr;
   double value = 0;
@@ -73,7 +73,7 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
   uint32_t leftOut = 0;
   while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
-  if (leftOut == count) return false;  // the file was never finished
+  if (leftOut == count) return false;  // without any strip or tile, the file was never finished
   if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
   // Parts are read from end to end here, and thousands may refer to the same bytes. Looking
   // into LERC takes time as well.

@@ -6,7 +6,7 @@ struct Target {
   uint8_t* pixels;
   size_t rowBytes;
   LXPixelKind kind;
-  uint16_t* alpha;  // where CMYK and L*a*b* have their alpha; otherwise null
+  uint16_t* alpha;  // the alpha of CMYK and L*a*b* pixels, which have no room for it; otherwise null
   uint8_t* at(size_t x, size_t y) const { return pixels + y * rowBytes + x * kind.bytes(); }
 };
 

@@ -17,7 +17,7 @@ inline uint32_t sampleAt(const uint8_t* row, size_t index, unsigned bits) {
 }
 
 inline uint8_t in8Bits(uint32_t value, unsigned bits) {
-  const uint32_t largest = (1u << bits) - 1;  // of 16 bits at most
+  const uint32_t largest = (1u << bits) - 1;  // `bits` must be 16 at most
   return static_cast<uint8_t>((value * 0xffu + largest / 2) / largest);
 }
 

@@ -9,7 +9,7 @@
 struct Stream {
   codexa::File input;
   size_t page = 0;                         // the offset of the IFD to read as the first one; 0 for the file's own first
-  std::vector<uint8_t>* output = nullptr;  // in place of the input
+  std::vector<uint8_t>* output = nullptr;  // if set, a file is written here, and `input` isn't used
   size_t at = 0;
   size_t layers = 0;  // the offset of the IFD entry with an image editor's layers; 0 for none
 };

@@ -34,6 +34,8 @@ TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
   const Developed picture(raw),
       small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
   EXPECT_LT(meanDifference(picture, small), 15);
+  const Developed finished(VLImage::imageWithContentsOfURL(kCamerasFile, {{kLXImageSourceThumbnailMaxPixelSize, 438}}));
+  EXPECT_LT(meanDifference(finished, small), 25);  // it has less contrast
 }
 
 // Its previews stand first, and are whole in most of these.
@@ -54,8 +56,9 @@ TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
   EXPECT_EQ((*image->properties())[kLXImagePropertyOrientation]->intValue(), 6);
   const Developed finished(image);
   ASSERT_EQ(std::pair(finished.width, finished.height), std::pair(96, 64));
-  EXPECT_NEAR(finished.green(32, 30), 0.5, 0.05);
-  EXPECT_LT(colorfulness(finished.at(32, 30)), 0.03);
+  EXPECT_NEAR(finished.green(16, 30), 0.5, 0.05);  // of 0.25
+  EXPECT_LT(finished.green(48, 30), 0.99);         // of 0.75
+  EXPECT_LT(colorfulness(finished.at(16, 30)), 0.03);
   EXPECT_EQ(VLImage::imageWithData(file, {{kLXImageSourceSubsampleFactor, 4}})->extent().width, 24);
 
   const auto expanded = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});

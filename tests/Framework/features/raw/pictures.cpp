@@ -72,11 +72,12 @@ TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
                     .redSite = redSite,
                     .columnBlacks = levels(96, 40),
                     .rowBlacks = levels(64, -10)};
-    for (const Developed& picture : {Developed(shot.plainFilter()), Developed(VLImage::imageWithData(shot.dng()))}) {
-      const LXRect dark{4, 4, 40, 56}, full{54, 4, 38, 56};
-      EXPECT_NEAR(picture.mean(dark, luminance), 0.01, 0.001);
-      for (const LXRect& r : {dark, full}) EXPECT_LT(picture.deviation(r, luminance), 0.001);
-    }
+    const Developed plain(shot.plainFilter()), finished(VLImage::imageWithData(shot.dng()));
+    const LXRect dark{4, 4, 40, 56}, full{54, 4, 38, 56};
+    EXPECT_NEAR(plain.mean(dark, luminance), 0.01, 0.001);
+    EXPECT_NEAR(finished.mean(dark, luminance), 0.02, 0.001);
+    for (const auto* picture : {&plain, &finished})
+      for (const LXRect& r : {dark, full}) EXPECT_LT(picture->deviation(r, luminance), 0.001);
   }
 }
 

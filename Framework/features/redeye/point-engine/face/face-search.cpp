@@ -9,7 +9,8 @@ namespace VL::RedEye::PointEngine {
 namespace {
 
 constexpr float kMinIOD = 20;
-constexpr float kWorthTrying = 0.08f, kWorthKeeping = 0.125f;  // confidences
+// Least confidences of a spot to try a repair there, and of a repair to keep it.
+constexpr float kWorthTrying = 0.08f, kWorthKeeping = 0.125f;
 
 // The contrast of the pupil's border times its height over the surroundings, each from 0 to 1.
 float distinctness(const RepairRecord& repair, int32_t height) {

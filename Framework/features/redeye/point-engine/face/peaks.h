@@ -15,7 +15,7 @@ IPoint centralPixel(const Bitmask& region, const BitmapRect& around);
 struct Peak {
   IPoint at;
   int32_t value = 0;
-  int32_t floor = 0;  // the level on which it stands, where that was looked for
+  int32_t floor = 0;  // the level around the spot; only mostIsolatedPeak() measures it
 };
 
 // The nearest local maximum above 0; without one, a peak of 0 in the corner.

@@ -6,9 +6,9 @@ namespace VL::RedEye::PointEngine {
 
 struct Prominence {
   IPoint at;                     // the position in the engine's buffer
-  int32_t max = 0, outside = 0;  // the channel's value there, and around it
-  float confidence = 0;          // roughly their difference, from 0 to 1
-  float distance = 0;            // from the eye, as a share of the distance between the eyes
+  int32_t max = 0, outside = 0;  // value of the channel at the spot, and around it
+  float confidence = 0;          // roughly `max` minus `outside`, from 0 to 1
+  float distance = 0;            // distance from the eye, as a share of the distance between the eyes
   float score = 0;               // the confidence, less for spots that lie far out
 };
 

@@ -42,7 +42,7 @@ Ref<Node> ConvertNode::append_to_tree(Ref<Node> child, ConvertType c) {
   return endless ? node : CropNode::append_to_tree(std::move(node), extent, true);
 }
 
-// Whether the second lies inside the first.
+// Whether `out` lies inside `in`.
 static bool contains(const IRect& in, const IRect& out) {
   if (in == IRectInfinite || out == IRectNull) return true;
   if (in == IRectNull || out == IRectInfinite) return false;

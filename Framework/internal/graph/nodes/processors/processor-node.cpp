@@ -27,7 +27,7 @@ LXRectArray Processor::parts_of(int32_t input, const LXRect& output) const {
   LXRectArray read = regions ? regions(input, output) : LXRectArray{output};
   if (!joinsParts || LXRectIsEmpty(output)) return read;
   if (input == 0) return squares_of(read.front(), partSide);
-  return LXRectArray(parts_of(0, output).size(), read.front());  // each part gets all of the others
+  return LXRectArray(parts_of(0, output).size(), read.front());  // each part reads all of the other inputs
 }
 
 LXRectArray Processor::regions_of(int32_t input, const LXRect& output) const {
@@ -130,7 +130,7 @@ LXRectArray ProcessorNode::regions_of_child(const LXRect& rect, int32_t i) const
 void ProcessorNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   processor_.add_to_hash(hash);
   if (!processor_.argumentsDigest || processor_.hasEffects) hash.add(frame);
-  if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two of one name
+  if (!processor_.argumentsDigest) hash.add(index());  // a frame may have two processors of one name
   if (processor_.readsSources) processor_.reading.add_to_hash(hash);
 }
 

@@ -21,9 +21,9 @@ struct ProcessorPixels {
   Texture texture;
   NodeContentDigest digest = 0;
   LXRect region = LXRectNull;
-  ProcessorReading reading{};  // of input 0
+  ProcessorReading reading{};  // how input 0 is read
   LXRect part = LXRectNull;    // what was requested; the region may be larger
-  ProcessorWriting writing{};  // of the output
+  ProcessorWriting writing{};  // how the output is written
 };
 
 struct ProcessorCall {
@@ -31,7 +31,7 @@ struct ProcessorCall {
   ProcessorPixels output;
   int32_t roiTileIndex;
   Context& context;
-  TileTask* task;  // which keeps the processor's errors
+  TileTask* task;  // keeps the processor's errors
 };
 
 // What a processor does, and its properties. Entries for inputs are missing if none were given.
@@ -61,8 +61,8 @@ struct Processor {
   // in memory as a whole.
   bool joinsParts = false;
   double partSide = kLargestPart;
-  // Only for the library's own. `readsSources`: takes input 0 in any format unless it names one, and reads sources
-  // directly. `suppliesEdges`: needs no pixels from outside that input's edges.
+  // Only for the library's own processors. `readsSources`: takes input 0 in any format unless it names one, and reads
+  // sources directly. `suppliesEdges`: needs no pixels from outside that input's edges.
   bool readsSources = false, suppliesEdges = false;
   ProcessorReading reading;  // how input 0 is read in a render graph
   // Returns the kernel that does all of the work, if it is only one.
@@ -74,7 +74,7 @@ struct Processor {
   // The regions that are read of an input, and their union.
   LXRectArray regions_of(int32_t input, const LXRect& output) const;
   LXRect region_of(int32_t input, const LXRect& output) const;
-  LXRectArray parts_of(int32_t input, const LXRect& output) const;  // the same, in the input's own coordinates
+  LXRectArray parts_of(int32_t input, const LXRect& output) const;  // the regions in the input's own coordinates
 };
 
 // The rendered pixels of an input. Sources have none: they are asked for the rectangle.

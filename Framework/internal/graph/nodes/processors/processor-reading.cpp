@@ -62,7 +62,7 @@ class Descent {
  public:
   ProcessorReading reading;
 
-  // Returns the first node that does more.
+  // Returns the first node that a reading can't express.
   Node* from(Node* node) {
     for (; !is_image_type(node->type()); shared_ |= node->isMultiUse(), node = node->child(0))
       if (Node* end = end_of_srgb_under_alpha(*node, Curve::Decode); end && !decodes() && !reading.opaque)
@@ -157,7 +157,7 @@ class Descent {
   bool shared_ = false;
 };
 
-// For a node that is rendered to an intermediate first.
+// Returns the edge of a node that is rendered to an intermediate first.
 ProcessorReading edges_of(Ref<Node>& node) {
   const bool clamped = LXRectIsInfinite(node->extent());
   const LXRect extent = clamped ? node->extent_unclamped() : node->extent();

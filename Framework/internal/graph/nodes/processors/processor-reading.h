@@ -14,8 +14,8 @@ struct Processor;
 // How a processor gets its input from the pixels of a node.
 struct ProcessorReading {
   Affine placement;                   // from the node's coordinates to the input's; it moves whole pixels
-  LXRect window = LXRectInfinite;     // in the input's coordinates. Beyond it the input is transparent,
-  bool clamped = false;               // or repeats the window's edge
+  LXRect window = LXRectInfinite;     // in the input's coordinates; beyond it the input is transparent
+  bool clamped = false;               // beyond the window, its edge is repeated instead
   PixelFormat stored = kVLFormatNil;  // the format of a source that is read directly
   bool srgb = false, opaque = false;  // colours must be decoded; alpha counts as 1
   bool gray = false;                  // the only channel stands for all colours, and alpha counts as 1
@@ -23,7 +23,7 @@ struct ProcessorReading {
   // Another processor that runs on the node first, in the same pass.
   std::shared_ptr<const Processor> first;
 
-  const ProcessorReading& of_node() const;  // of the first processor in the chain, which reads the node
+  const ProcessorReading& of_node() const;  // the reading of the first processor in the chain, which reads the node
   // The region of the node that is read for a region of the input; at least one pixel.
   LXRect region_of_node(const LXRect&) const;
   void add_to_hash(XXHashHelper&) const;

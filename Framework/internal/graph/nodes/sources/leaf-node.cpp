@@ -63,7 +63,7 @@ vec2 LeafNode::chroma_scale(PixelFormat format, ISize luma, ISize chroma) {
 
 bool LeafNode::takes_nearly_all(const LXRect& r, uint64_t maxSize) const {
   if (std::max(size_.width, size_.height) > maxSize) return false;
-  constexpr double spare = 2;  // pixels on each side
+  constexpr double spare = 2;  // pixels that may be missing on each side
   const LXRect inner{spare, spare, size_.width - 2 * spare, size_.height - 2 * spare};
   return LXRectContainsRect(r, inner.width > 0 && inner.height > 0 ? inner : extent_unclamped());
 }

@@ -16,7 +16,7 @@ struct SourceModes {
   bool nearest = false;            // sampled without interpolation
   bool cache = false;              // the application's hint: each surface is made anew, outside the surface cache
   bool decodes = false;            // its texture can decode sRGB before it interpolates
-  bool decodesUnderAlpha = false;  // also with premultiplied colours
+  bool decodesUnderAlpha = false;  // its texture can also decode premultiplied sRGB colours
 
   bool is_straight() const {
     return alpha == AlphaMode::Unpremultiplied || alpha == AlphaMode::UnpremultipliedClearEdges;
@@ -41,7 +41,8 @@ class LeafNode : public Node {
   const LeafNode* raw_source() const final { return this; }
   const SourceModes& modes() const { return modes_; }
   static LeafNode* below(Node&);  // the source below operations on single pixels; null if there is none
-  const Halvings& halvings() const { return halvings_; }  // of a source that was decoded at a reduced size
+  // The reduction of a source that was decoded at a smaller size.
+  const Halvings& halvings() const { return halvings_; }
   void set_halvings(const Halvings& h) { halvings_ = h; }
   virtual bool output_is_packed() const { return false; }
   ImageIndex imageIndex() const final { return imageIndex_; }
@@ -69,9 +70,9 @@ class LeafNode : public Node {
   virtual bool needs_whole_source() const { return false; }
   // Whether so little is missing of the source that all of it is used instead, if a texture may be so large.
   bool takes_nearly_all(const LXRect&, uint64_t maxSize) const;
-  void add_modes_to_hash(XXHashHelper&) const;  // and the size, which the extent of a clamped source doesn't tell
+  void add_modes_to_hash(XXHashHelper&) const;  // also adds the size, which the extent of a clamped source doesn't tell
 
-  // For a source in two planes of these sizes.
+  // Computes the result of chroma_scale_fix() for planes of these sizes.
   static vec2 chroma_scale(PixelFormat, ISize luma, ISize chroma);
 
   ImageIndex imageIndex_;

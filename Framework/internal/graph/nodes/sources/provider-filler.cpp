@@ -33,7 +33,7 @@ class LastPairs {
   }
 
  private:
-  static constexpr uint8_t kNone = 1;  // further from gray than any colour
+  static constexpr uint8_t kNone = 1;  // marks a missing Cr; otherwise only pure cyan in full range has this value
   const uint64_t rowBytes_, rows_;
   uint8_t* last_;
   bool hasOthers_;

@@ -7,7 +7,7 @@ bool run_client(const std::string& name, const std::function<bool()>& code) {
     return code();
   } catch (const std::bad_alloc&) {
     throw;
-  } catch (const SourceFailure&) {  // of a source that this one reads
+  } catch (const SourceFailure&) {  // thrown by a source that this one reads
     throw;
   } catch (const std::exception& e) {
     throw SourceFailure(bwFormat("%s threw an exception: %s", name, e.what()));

@@ -16,11 +16,11 @@ struct SourceFailure : std::runtime_error {
 
 // Runs an application's code. Its exceptions become a SourceFailure with the given name.
 bool run_client(const std::string& name, const std::function<bool()>&);
-// The same for a block of GetSurfaceFromCacheAndFill, which must not throw.
+// Calls GetSurfaceFromCacheAndFill with an application's block. The block's exceptions become a SourceFailure.
 SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent&, const Queue&, const SurfaceFillBlock&);
 
-// Returns an LXImage's bytes, which an application may compute on demand. A bitmap without pixels if there are none.
 inline constexpr const char* kLXImageCode = "the provider of an LXImage";
+// Returns an LXImage's bytes, which an application may compute on demand. A bitmap without pixels if there are none.
 Ref<Bitmap> bitmap_from_client(const Ref<LXImage>&);
 
 }  // namespace VL

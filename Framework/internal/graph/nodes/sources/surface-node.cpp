@@ -126,7 +126,7 @@ void SurfaceNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   } else {
     hash.add(imageIndex_);
     hash.add(PlexaGetID(surface_));
-    hash.add(PlexaGetSeed(surface_));  // another when the pixels have changed
+    hash.add(PlexaGetSeed(surface_));  // the seed changes with the pixels
   }
   hash.add(code_);
   add_modes_to_hash(hash);

@@ -30,7 +30,7 @@ class TileGrid {
   size_t rows() const { return sides_ ? sides_->down.size() - 1 : 0; }
   bool hasSeveral() const { return columns() * rows() > 1; }
   IRect tile(size_t column, size_t row) const;
-  IRect meeting(const IRect&) const;  // the columns and rows that intersect it, as a rectangle of the grid
+  IRect meeting(const IRect&) const;  // the columns and rows that intersect the rectangle
   uint64_t widestTile() const { return sides_ ? sides_->widest : 0; }
   uint64_t tallestTile() const { return sides_ ? sides_->tallest : 0; }
   // Whether any tile but those of the last column and row is smaller than its follower, or the last two differ.
@@ -64,7 +64,7 @@ class Tileable {
 
   const TileGrid& grid() const { return grid_; }
   IRect tileRect(size_t column, size_t row) const;  // inside the image; null, and logged, when there is no such tile
-  std::vector<IRect> tilesIn(const IRect&) const;   // those that intersect it, row by row
+  std::vector<IRect> tilesIn(const IRect&) const;   // the tiles that intersect the rectangle, row by row
   virtual uint32_t surfaceFormat() const = 0;  // the format code of the surfaces that hold tiles; 0 if there is none
   // `pixels` counts those that had to be computed.
   virtual SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const = 0;
