@@ -35,7 +35,8 @@ static auto unlessMemoryLacks(Ref<BWError>* error, F&& f) -> decltype(f()) {
 }
 
 static Ref<LXImageSource> sourceOf(const Ref<BWData>& data, const Ref<BWDictionary>& options, Ref<BWError>* error) {
-  if (!data || data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
+  if (!data) return LXImageFail(error, kLXImageErrorNoPixels, "There are no data to read an image from.");
+  if (data->length() == 0) return LXImageFail(error, kLXImageErrorDamaged, "The image file is empty.");
   const auto formats = LXFileFormats();
   const auto format = std::ranges::find_if(formats, [&](auto& f) { return f.matches && f.matches(*data); });
   Ref<BWError> noRAW;
@@ -80,8 +81,8 @@ static bool has(const Ref<LXImageSource>& s, size_t index) { return index < LXIm
 
 static bool has(const Ref<LXImageSource>& s, size_t index, Ref<BWError>* error) {
   if (has(s, index)) return true;
-  // If the source is nil, its creation has already reported why.
-  if (s || error) LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
+  // If the source is nil, its creation has already reported why, maybe in the same error.
+  if (s || (error && !*error)) LXImageFail(error, kLXImageErrorNoPixels, "The file has no such picture.");
   return false;
 }
 

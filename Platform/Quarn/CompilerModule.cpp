@@ -4,9 +4,7 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <new>
-#include <thread>
 
 #include "Basework/Module.h"
 #include "Quarn/Serial.h"
@@ -17,31 +15,8 @@
 namespace quarn {
 namespace {
 
-// Reserves address space for a compilation, because LLVM ends the process when an allocation fails. If there isn't
-// enough for all at once, as when a service starts with many requests, callers wait for one another. What running
-// compilations have allocated already is counted twice, which errs on the safe side.
-class Share {
- public:
-  explicit Share(uint64_t bytes) : bytes_(bytes) {
-    for (uint64_t others = taken_;;) {
-      if (work::addressSpaceLeft() >= others + bytes) {
-        if (taken_.compare_exchange_weak(others, others + bytes)) return;
-        continue;
-      }
-      if (!others) throw std::bad_alloc();
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      others = taken_;
-    }
-  }
-  ~Share() { taken_ -= bytes_; }
-  Share(const Share&) = delete;
-
- private:
-  static inline std::atomic<uint64_t> taken_ = 0;
-  const uint64_t bytes_;
-};
-
-constexpr uint64_t kModuleBytes = 320 << 20;
+// Enough for the larger module, the frontend, with 65 MB.
+constexpr uint64_t kModuleBytes = 128 << 20;
 
 template <class Module>
 std::atomic<bool> isBroken = false;  // whether it couldn't be opened the last time
@@ -59,7 +34,7 @@ template <class Module>
 const Module* open(std::string& messages) {
   static std::atomic<const Module*> opened = nullptr;  // null until the module is open; opening it twice does no harm
   if (const Module* module = opened) return module;
-  const Share share(kModuleBytes);
+  const work::MemoryShare share(kModuleBytes);
   if (const Module* module = opened) return module;  // another thread may have opened it meanwhile
   requireFile<Module>();
   std::string problem;
@@ -79,7 +54,7 @@ const Module* open(std::string& messages) {
 template <class F>
 void onDeepStack(F f) {
   constexpr size_t kStackBytes = 64 << 20, kHeapBytes = 64 << 20;
-  const Share share(kStackBytes + kHeapBytes);
+  const work::MemoryShare share(kStackBytes + kHeapBytes);  // LLVM ends the process when an allocation fails
   work::callOnStack(kStackBytes, f);
 }
 

@@ -5,7 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <fstream>
+#include <new>
 #include <thread>
 
 namespace work {
@@ -102,5 +105,21 @@ uint64_t addressSpaceLeft() {
   };
   return std::min(left(addresses, taken[0]), left(data, taken[5]));
 }
+
+static std::atomic<uint64_t> shared = 0;  // the bytes of all shares
+
+MemoryShare::MemoryShare(uint64_t bytes) : bytes_(bytes) {
+  for (uint64_t others = shared;;) {
+    if (addressSpaceLeft() >= others + bytes) {
+      if (shared.compare_exchange_weak(others, others + bytes)) return;
+      continue;
+    }
+    if (!others) throw std::bad_alloc();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    others = shared;
+  }
+}
+
+MemoryShare::~MemoryShare() { shared -= bytes_; }
 
 }  // namespace work

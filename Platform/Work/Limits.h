@@ -15,6 +15,20 @@ size_t threadLimit();  // the least of `ulimit -u` and the control groups', whic
 uint64_t addressSpaceLeft();  // bytes under `ulimit -v` and `ulimit -d`; UINT64_MAX without a limit
 inline constexpr uint64_t kThreadHeap = 64 << 20;  // bytes of address space for the heap of each thread that allocates
 
+// Reserves address space for a library that crashes or ends the process when an allocation fails. If there isn't
+// enough for all callers at once, they wait for one another. Throws std::bad_alloc if there isn't enough for one.
+// What running owners have allocated already is counted twice, which errs on the safe side.
+class MemoryShare {
+ public:
+  explicit MemoryShare(uint64_t bytes);
+  ~MemoryShare();
+  MemoryShare(const MemoryShare&) = delete;
+  MemoryShare& operator=(const MemoryShare&) = delete;
+
+ private:
+  const uint64_t bytes_;
+};
+
 // The strictest limits of this process's control groups, of either version, and of those above them.
 struct GroupLimits {
   uint64_t memory = UINT64_MAX;

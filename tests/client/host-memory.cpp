@@ -174,6 +174,35 @@ TEST(Host, RefusesPicturesThatItsMemoryCannotHoldWithWhatDecodersKeep) {
   }
 }
 
+// libheif's decoder crashes, or reports damage, if an allocation fails.
+TEST(Host, TellsALackOfMemoryForManyPhotosFromDamage) {
+  const auto photo = blurredSquare()->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 2000, 2000});
+  const auto file = VLContext::context()->HEIFRepresentationOfImage(photo, kVLFormatRGBX8, sRGB());
+  const auto readAtOnce = [&] {
+    rlimit tight{};
+    getrlimit(RLIMIT_DATA, &tight);
+    uint64_t pages = 0;
+    std::ifstream statm("/proc/self/statm");
+    for (int i = 0; i < 6; i++) statm >> pages;  // the last are those of data
+    tight.rlim_cur = pages * static_cast<rlim_t>(getpagesize()) + (100 << 20);
+    setrlimit(RLIMIT_DATA, &tight);
+    std::atomic<int> read = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+      threads.emplace_back([&] {
+        Ref<BWError> error;
+        const auto source = LXImageSourceCreateWithData(file, nullptr, &error);
+        if (LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error))
+          read++;
+        else
+          EXPECT_EQ(error->code(), kLXImageErrorNoMemory);
+      });
+    for (auto& thread : threads) thread.join();
+    EXPECT_GT(read, 0);
+  };
+  EXPECT_GOOD_PROCESS(readAtOnce);
+}
+
 // The system would promise the memory, and end a process in a container that fills it.
 TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
   const auto open = [] {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 #include <mutex>
 #include <string_view>
 
@@ -13,6 +14,7 @@
 #include "Codexa/ModuleAccess.h"
 #include "Lattix/CodedSpaces.h"
 #include "Work/Limits.h"
+#include "Work/OutOfMemory.h"
 #include "Work/Thread.h"
 
 namespace {
@@ -200,8 +202,10 @@ class Reader : public LXFileReader {
     constexpr size_t kMostThreads = 10;
     // For nested tiles, libheif would start threads within each of its threads.
     p.oneByOne = !tiles.areApart || tiles.areNested || !work::canStartThreads(kMostThreads);
-    // At the end the pixels exist twice, and before that together with the planes that they are made from.
-    const uint64_t bytes = p.width * p.height * p.kind.bytes() * 5 / 2;
+    // At the end the pixels exist twice, and before that together with the planes that they are made from. The memory
+    // is reserved, because libde265 crashes or reports damage if an allocation fails.
+    const uint64_t bytes = p.width * p.height * p.kind.bytes() * (p.bits > 8 ? 7 : 5) / 2;
+    const work::MemoryShare share(bytes);
     if (!work::mayTakeMemory(bytes))
       return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
     std::optional<LXDecodedPixels> pixels;
@@ -212,8 +216,11 @@ class Reader : public LXFileReader {
       return pixels->row(0);
     };
     codexa::OpenHEIF opened = pictures_.size() > 1 ? opened_.take() : nullptr;
-    if (!module_.decode(*file_, p, make, opened))
+    errno = 0;
+    if (!module_.decode(*file_, p, make, opened)) {
+      work::throwIfOutOfResources(errno);
       return LXImageFail(error, kLXImageErrorDamaged, "The HEIF file is damaged, or of a kind that can't be read.");
+    }
     if (pictures_.size() > 1 && !p.oneByOne) opened_.keep(std::move(opened));
     return pixels->image(spaceOf(p));
   }
