@@ -357,9 +357,6 @@ class VLImage : public BWObject {
   float _light() const;
   Ref<VLImage> _imageWithLightUpTo(float) const;
   Ref<VLImage> _imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const;
-  // Marks whether the values of an HDR image are logarithms from here on. A value of 1 isn't white then, and tone
-  // mapping waits until they are decoded.
-  Ref<VLImage> _imageHoldingLogarithms(bool) const;
   Ref<VLImage> _imageByApplyingGamma(double) const;
   // Encodes linear colours with the sRGB curve, or decodes them.
   Ref<VLImage> _imageByApplyingSRGBCurve(bool encode) const;

@@ -101,8 +101,10 @@ Ref<VLImage> onStraightColor(const Ref<VLImage>& image, const VL::ColorKernel& k
 Ref<VLImage> inColorSpace(const Ref<VLImage>& image, const Ref<LXColorSpace>& space,
                           const std::function<Ref<VLImage>(const Ref<VLImage>&)>& f) {
   if (!space) return f(image);
-  return f(image->imageByColorMatchingWorkingSpaceToColorSpace(space))
-      ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+  const auto result = f(image->imageByColorMatchingWorkingSpaceToColorSpace(space))
+                          ->imageByColorMatchingColorSpaceToWorkingSpace(space);
+  // The values of an HDR space don't tell the peak.
+  return LXColorSpaceIsHDR(space) ? result->_imageWithLightUpTo(image->_light()) : result;
 }
 
 Ref<VLImage> tableImage(const char* name, const Ref<BWData>& data, size_t width, size_t height, VLFormat format,

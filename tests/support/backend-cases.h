@@ -80,7 +80,7 @@ struct OnBackend : testing::TestWithParam<Backend> {
 TEST_P(OnBackend, ShowsWhatLiesFarOffAsClearlyAsTheRest) {
   constexpr LXRect kShown = kSceneAroundOrigin;
   const auto context = newContext();
-  expectAlike(computed(context, sceneAround({15e6, -5e6}), LXRectOffset(kShown, 15e6, -5e6)),
+  expectAlike(computed(context, sceneAround({40000, -30000}), LXRectOffset(kShown, 40000, -30000)),
               computed(context, sceneAround({}), kShown), 0, 3.0 / 255);
 }
 

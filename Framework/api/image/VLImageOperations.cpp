@@ -189,19 +189,12 @@ Ref<VLImage> VLImage::imageByTaggingWithColorSpace(const Ref<LXColorSpace>& spac
 
 float VLImage::_light() const {
   if (!image_ || !image_->bright_light().space) return 1;
-  return std::max(image_->bright_light().shown(), 1.0f);
-}
-
-Ref<VLImage> VLImage::_imageHoldingLogarithms(bool on) const {
-  if (!image_ || !image_->bright_light().space || image_->bright_light().logarithmic == on) return self();
-  VL::BrightLight light = image_->bright_light();
-  light.logarithmic = on;
-  return append<VL::SetPropsImage>(light, contentHeadroom());
+  return std::max(image_->bright_light().most, 1.0f);
 }
 
 Ref<VLImage> VLImage::_imageWithLightUpTo(float brightest) const {
   if (!image_ || brightest == _light()) return self();
-  return append<VL::SetPropsImage>(image_->bright_light().up_to(brightest), contentHeadroom());
+  return append<VL::SetPropsImage>(VL::BrightLight{image_->bright_light().space, brightest}, contentHeadroom());
 }
 
 Ref<VLImage> VLImage::_imageWithLightBetween(const Ref<VLImage>& from, const Ref<VLImage>& to, double share) const {

@@ -150,7 +150,6 @@ Ref<VLImage> providedImage(VLImage::ProviderBlock provider, ISize size, VLFormat
   const auto leaf = make<VL::ProviderImage>(std::move(source), o.digest, o.headroom,
                                             (*options)[kVLImageYCCMatrix]->intValue(), o.properties, o.modes);
   if (VL_NO_CM()) return finishedLeaf(leaf, size, nullptr, o);
-  leaf->set_light(space);
   return finishedLeaf(VL::with_codes_for(space, leaf, VL::Curve::Encode, format), size, space, o);
 } catch (const Refused&) {
   return nullptr;

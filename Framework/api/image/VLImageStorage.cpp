@@ -8,11 +8,11 @@
 #include "Velorin/VLContext.h"
 #include "Velorin/image/source-samples.h"
 #include "core/log.h"
-#include "image/image.h"
+#include "image/marker-images.h"
 
 static constexpr const char *kOriginX = "VLLXImageOriginX", *kOriginY = "VLLXImageOriginY",
                             *kHeadroom = "VLLXImageContentHeadroom", *kContents = "VLLXImageContents",
-                            *kInterpolated = "VLLXImageInterp";
+                            *kInterpolated = "VLLXImageInterp", *kHDRPeak = "VLLXImageHDRPeak";
 
 // What the archived values are. Numbers are masks, maps and the like, which are never converted between colour spaces.
 enum Contents : int64_t { DeviceRGB, Light, Numbers };
@@ -57,6 +57,7 @@ void VLImage::encodeWithCoder(BWCoder& coder) const {
   for (const auto& n : numbers) coder.encodeInteger(static_cast<int64_t>(n.value), n.key);
   coder.encodeBool(true, kInterpolated);
   if (contentHeadroom() >= 1) coder.encodeDouble(contentHeadroom(), kHeadroom);
+  if (_light() > 1) coder.encodeDouble(_light(), kHDRPeak);
   coder.encodeDouble(all.x, kOriginX);
   coder.encodeDouble(all.y, kOriginY);
 }
@@ -84,17 +85,24 @@ bool VLImage::initWithCoder(BWCoder& coder) {
     return true;
   }
   const double x = coder.decodeDouble(kOriginX), y = coder.decodeDouble(kOriginY);
-  const double headroom = coder.decodeDouble(kHeadroom);
+  const double headroom = coder.decodeDouble(kHeadroom), peak = coder.decodeDouble(kHDRPeak);
   const int64_t contents = coder.decodeInteger(kContents);
   const auto picture = decodePicture(coder, spaceOf(contents));
-  if (!picture || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom)) return false;
+  if (!picture || !std::isfinite(x) || !std::isfinite(y) || !std::isfinite(headroom) || !std::isfinite(peak))
+    return false;
   const auto options = make<BWDictionary>();
   if (headroom) options->set(kVLImageContentHeadroom, headroom);
   if (contents == Numbers) options->set(kVLImageColorSpace, BWNull::null());
   if (coder.containsValueForKey(kInterpolated) && !coder.decodeBool(kInterpolated))
     options->set(kVLImageNearestSampling, true);
-  const auto image = imageWithLXImage(picture, options);
+  auto image = imageWithLXImage(picture, options);
   if (!image) return false;
+  // HDR sources are tone-mapped for SDR output, where other light above white is clipped.
+  if (peak > 1) {
+    const VL::BrightLight light{.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get(),
+                                .most = static_cast<float>(peak)};
+    image = image->append<VL::SetPropsImage>(light, image->contentHeadroom());
+  }
   image_ = image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y))->image_;
   static std::once_flag told;
   if (coder.containsValueForKey("VLUserInfo"))

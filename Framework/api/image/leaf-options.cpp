@@ -133,7 +133,7 @@ Ref<VLImage> finishedLeaf(Ref<VL::Image> leaf, ISize size, const Ref<LXColorSpac
   // An SDR image in an HDR colour space: its white is that of the display, and it isn't tone mapped.
   const bool endsAtWhite = o.headroom == 1 && LXColorSpaceIsHDR(space);
   if (space) leaf = VL::ColorMatchImage::append_and_unref(std::move(leaf), space, o.toneMap && !endsAtWhite);
-  if (endsAtWhite) leaf = make<VL::SetPropsImage>(leaf, leaf->bright_light().up_to(1), 1);
+  if (endsAtWhite) leaf = make<VL::SetPropsImage>(leaf, VL::BrightLight{leaf->bright_light().space, 1}, 1);
   if (endsAtWhite && o.toneMap)
     leaf = VL::ColorMatchImage::fromSpace(VL::ColorMatchImage::toSpace(std::move(leaf), space), space, true);
   if (o.flipped && size.height != 1)

@@ -1,10 +1,5 @@
 #pragma once
-#include <optional>
-
 #include "Velorin/VLImage.h"
-#include "core/geometry.h"
 
-// If an image is sampled without interpolation, returns the transform from the pixels of its source to the image.
-// Nothing for other images; composites are always interpolated.
-std::optional<VL::Affine> placementOfNearest(const VL::Image*);
+// Whether an image is sampled without interpolation, because its source is. Composites are always interpolated.
 bool isSampledNearest(const Ref<VLImage>&);

@@ -1,17 +1,15 @@
 // Encodes light as logarithms, so that many stops fit into a file, and decodes them.
+#include "Lattix/FilmLight.h"
 #include "filters/color/known-headroom.h"
 #include "filters/color/log-curve.vlkl.h"
 #include "filters/filter-kit.h"
 
 namespace {
 
-Ref<VLImage> encoded(const Ref<VLImage>& light) {
-  return onStraightColorUpTo(1, light->_imageHoldingLogarithms(true), VL::_linearToTavrinLog);
-}
-// HDR video keeps its peak, even if its logarithms were graded. The peak of other footage isn't known.
+Ref<VLImage> encoded(const Ref<VLImage>& light) { return onStraightColorUpTo(1, light, VL::_linearToTavrinLog); }
+// Logarithms don't tell the peak. That of HDR video is the usual one again.
 Ref<VLImage> decoded(const Ref<VLImage>& logarithms) {
-  const auto film = logarithms->_imageHoldingLogarithms(false);
-  return onStraightColorUpTo(film->_light() > 1 ? film->_light() : 0, film, VL::_tavrinLogToLinear);
+  return onStraightColor(logarithms, VL::_tavrinLogToLinear)->_imageWithLightUpTo(kLXHLGPeak / kLXFilmWhite);
 }
 
 #define VL_LOG_CURVE(Self, result, sentence)                                                               \

@@ -2,7 +2,6 @@
 
 #include "Velorin/image/fading-edge.h"
 #include "Velorin/image/nearest-sampling.h"
-#include "core/near-origin.h"
 #include "filters/geometry/homography.vlkl.h"
 
 std::optional<Homography> Homography::of(const LXMatrix3& forward) {
@@ -117,21 +116,11 @@ Ref<VLImage> storedUpToItsEdge(const Ref<VLImage>& image) {
   return image->imageByCroppingToRect(picture)->_imageByRenderingToIntermediate()->imageByClampingToRect(picture);
 }
 
-Ref<VLImage> moved(const Ref<VLImage>& image, LXPoint by) {
-  return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(by.x, by.y));
-}
-LXMatrix3 movement(LXPoint by) { return {1, 0, by.x, 0, 1, by.y, 0, 0, 1}; }
-
 // Whether the extent crops the result, or contains the whole image.
 enum class Wanted { Extent, Picture };
 
 Ref<VLImage> projected(const Ref<VLImage>& source, const LXMatrix3& toSource, const LXRect& extent, LXPoint origin,
                        Wanted wanted) {
-  const LXPoint from = VL::origin_near(source->_extentThatRepeats()), to = VL::origin_near(extent);
-  if (from != LXPoint() || to != LXPoint()) {
-    const LXMatrix3 near = LXMatrix3Multiply(movement(origin - from), LXMatrix3Multiply(toSource, movement(to)));
-    return moved(projected(moved(source, from * -1), near, LXRectOffset(extent, -to.x, -to.y), {}, wanted), to);
-  }
   const bool isNearest = isSampledNearest(source);
   const auto warped = [](const Ref<VLImage>& image, const LXMatrix3& m, LXPoint from) {
     const Region region = [=](int, const LXRect& r) { return LXRectOffset(boundsThrough(m, r), from.x, from.y); };

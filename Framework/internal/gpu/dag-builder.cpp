@@ -221,7 +221,7 @@ ColorOutput& QuarnDAGHelper::color(Node& node, const Place& place, bool halfWant
     result = kernel(*form, place);
   } else {
     const int64_t coordinate = kernel_call(*form, place, 0);
-    reader_.beyond(node, [&] { result = color(*node.child(0), {coordinate, id}, halfWanted); });
+    reader_.below(0, [&] { result = color(*node.child(0), {coordinate, id}, halfWanted); });
   }
   return colors_[id] = result;
 }

@@ -2,7 +2,6 @@
 // is built, rewritten and read on that render's thread.
 #pragma once
 #include <map>
-#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -73,11 +72,6 @@ class Node : public GraphObject {
   virtual int32_t code_complexity() const { return 1; }
   // Whether each output pixel is computed from exactly one pixel of that child.
   virtual bool keeps_pixels(int32_t child) const { return false; }
-  // Maps an output pixel to the child's pixel from which it is computed. Empty if there is none, or if one pixel is
-  // copied to several positions, as by a clamp.
-  virtual std::optional<Affine> pixel_mapping(int32_t child) const {
-    return keeps_pixels(child) ? std::optional(Affine()) : std::nullopt;
-  }
   // Whether the node only copies values of its single child, perhaps from another position, or sets them to 0 or 1.
   virtual bool keeps_values() const { return is_identity(); }
 

@@ -18,13 +18,6 @@
 
 namespace VL {
 
-// Returns the image below that was converted from the working space to `space`, or null.
-static const Image* taken_into(const LXColorSpace* space, const Image* image) {
-  while (image && !object_cast<ColorMatchImage>(image)) image = image->child(0);
-  const auto* match = object_cast<ColorMatchImage>(image);
-  return match && match->fromWorkingSpace() && match->destination.get() == space ? match->child(0) : nullptr;
-}
-
 static Ref<LXColorSpace> linear_srgb(bool extended) {
   return LXColorSpaceCreateWithName(extended ? kLXColorSpaceExtendedLinearSRGB : kLXColorSpaceLinearSRGB);
 }
@@ -38,7 +31,6 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
       targetHeadroom(headroom),
       gamut(std::move(range)) {
   followsWorkingSpace_ = !child_->follows_working_space();
-  if (!toneMap && LXColorSpaceUsesExtendedRange(source)) origin_ = taken_into(source.get(), child_.get());
   follow_light();
   headroom_ = toneMap ? targetHeadroom : headroom_in((source ? source : destination).get(), headroom_);
   make_digests();
@@ -47,17 +39,9 @@ ColorMatchImage::ColorMatchImage(Ref<Image> child, Ref<LXColorSpace> from, Ref<L
 // An image that was converted to a space with enough range and back is as bright as before. That also holds if the
 // values in between aren't light, such as L*a*b*.
 void ColorMatchImage::follow_light() {
-  if (!source) {
-    const bool hasRoom = LXColorSpaceIsHDR(destination) || LXColorSpaceUsesExtendedRange(destination);
-    if (!hasRoom && !brightLight_.logarithmic) brightLight_ = {};
-    brightLight_.codes = destination.get();
-  } else if (brightLight_.codes == source.get()) {
-    brightLight_.codes = nullptr;
-  } else if (origin_) {
-    brightLight_ = origin_->bright_light();
-  } else {
-    set_light_of(source.get(), headroom_);
-  }
+  const LXColorSpace* space = (source ? source : destination).get();
+  if (!ColorSpace_is_HDR(space) && !LXColorSpaceUsesExtendedRange(const_cast<LXColorSpace*>(space))) brightLight_ = {};
+  if (source && !brightLight_.space) set_light_of(source.get(), headroom_);
   if (!toneMap) return;
   brightest_ = std::max(brightLight_.most, 1.0f);
   brightLight_ = {};

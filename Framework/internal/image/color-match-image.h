@@ -25,9 +25,6 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   const bool toneMap;
   const float targetHeadroom;     // 0: none
   const Ref<LXColorSpace> gamut;  // the linear space to whose gamut tone-mapped colours are limited
-  // If this undoes a conversion to an extended-range space: the image before that conversion, which is as bright as
-  // this one. Otherwise null.
-  const Image* origin() const { return origin_; }
   bool fromWorkingSpace() const { return !source; }
   bool toWorkingSpace() const { return !destination; }
 
@@ -45,7 +42,6 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
                   float headroom, Ref<LXColorSpace> gamut);
   void follow_light();
 
-  const Image* origin_ = nullptr;
   float brightest_ = 0;  // the peak that tone mapping starts from; 1 is white
 };
 

@@ -12,4 +12,14 @@ LXRect opaque_area_over(const Image& picture, const LXRect& drawn) {
   return {x, y, right - x, top - y};
 }
 
+LXRect opaque_area_over_children(const Image& image, const LXRect& drawn, int32_t count) {
+  LXRect result = LXRectInfinite;
+  const LXRect pixel{drawn.x, drawn.y, 1, 1};
+  for (int32_t i = 0; i < count; ++i)
+    if (const LXRect r = opaque_area_over(*image.child(i), drawn);
+        !LXRectIsInfinite(r) && LXRectEqualToRect(image.roi_of_child(pixel, i), pixel))
+      result = LXRectIntersection(result, r);
+  return result;
+}
+
 }  // namespace VL

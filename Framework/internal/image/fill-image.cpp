@@ -11,14 +11,7 @@ namespace VL {
 FillImage::FillImage(Ref<Color> color) : color_(std::move(color)) {
   cpuRenderable_ = true;
   followsWorkingSpace_ = color_ && !color_->isSameInAllSpaces();
-  const auto digest = [&](XXHashHelper::Kind kind) {
-    XXHashHelper hash(kind);
-    hash.add(kType);
-    add_args_to_hash(hash);
-    return hash.digest();
-  };
-  digest_ = digest(XXHashHelper::Kind::Secret);
-  recipeDigest_ = digest(XXHashHelper::Kind::Lasting);
+  make_digests();
 }
 FillImage::FillImage() : FillImage(Ref<Color>()) {}
 FillImage::FillImage(const Ref<LXColor>& color) : FillImage(make<Color>(color)) {}

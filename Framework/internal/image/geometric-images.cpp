@@ -6,6 +6,7 @@
 #include "core/hash.h"
 #include "core/print.h"
 #include "core/settings.h"
+#include "core/sides.h"
 #include "device/context.h"
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
@@ -107,8 +108,7 @@ bool AffineImage::is_high_quality(const Context& context) const {
 
 // If the source was decoded at a reduced size, scales the node back to the source's coordinates.
 static Ref<Node> at_full_size(Ref<Node> node, const Image& image) {
-  const RasterImage* source = source_of_colors(image);
-  const LeafNode* small = source ? LeafNode::below(*node) : nullptr;
+  const LeafNode* small = has_colors_of_source(image) ? LeafNode::below(*node) : nullptr;
   if (!small || !small->halvings()) return node;
   const auto side = static_cast<double>(small->halvings().side());
   const double origin = small->halvings().origin();
@@ -206,16 +206,13 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect picture = image.extent();
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
-  const auto side = [](double from, double to, double start, double end, double first, double last) {
-    if (from < start && from > std::min(first, start - 1 + 2 * kSnap) - kSnap) from = start;
-    if (to > end && to < std::max(last, end + 1 - 2 * kSnap) + kSnap) to = end;
-    return std::pair(from, to - from);
+  const auto side = [](Side clamp, Side whole, Side all) -> Side {
+    if (clamp.from < whole.from && clamp.from > std::min(all.from, whole.from - 1 + 2 * kSnap) - kSnap)
+      clamp.from = whole.from;
+    if (clamp.to > whole.to && clamp.to < std::max(all.to, whole.to + 1 - 2 * kSnap) + kSnap) clamp.to = whole.to;
+    return clamp;
   };
-  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(whole), LXRectGetMaxX(whole),
-                               LXRectGetMinX(all), LXRectGetMaxX(all));
-  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(whole), LXRectGetMaxY(whole),
-                                LXRectGetMinY(all), LXRectGetMaxY(all));
-  return {x, y, width, height};
+  return by_sides(side, rect, whole, all);
 }
 
 LXRect ClampImage::roi_of_child(const LXRect& r, int32_t) const {

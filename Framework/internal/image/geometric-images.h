@@ -95,7 +95,7 @@ class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::Cla
  public:
   static constexpr Type kType = Type::ClampToAlphaImage;
   explicit ClampToAlphaImage(Ref<Image> child) : ImageWithChild(std::move(child)) {
-    brightLight_ = brightLight_.up_to(std::min(brightLight_.most, 1.0f));
+    brightLight_.most = std::min(brightLight_.most, 1.0f);
     headroom_ = 1;
     make_digests();
   }

@@ -27,20 +27,23 @@ void Image::stand_on(const Image& child, Gives gives) {
   followsWorkingSpace_ |= child.followsWorkingSpace_;
   if (gives == Gives::Nothing) return;
   BrightLight& all = brightLight_;
-  BrightLight light = child.brightLight_;
-  // If only one of the two holds logarithms, it counts as SDR, since its values can't be compared with linear light.
-  if (all.space && light.space && all.logarithmic != light.logarithmic) {
-    BrightLight& logarithms = all.logarithmic ? all : light;
-    logarithms = {.space = logarithms.space, .codes = logarithms.codes};
-  }
+  const BrightLight& light = child.brightLight_;
   if (!all.space)
     all.space = light.space;
   else if (light.space && !bwEqual(all.space, light.space))
     all.space = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ).get();  // PQ holds the range of all other spaces
-  if (!all.codes) all.codes = light.codes;
-  all.logarithmic |= light.logarithmic;
-  all.least = std::min(all.least, light.least);
   all.most = std::max(all.most, light.most);
+}
+
+void Image::make_digests() {
+  for (const bool recipe : {false, true}) {
+    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
+    hash.add(type());
+    for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipeDigest_ : child(i)->digest_);
+    add_args_to_hash(hash);
+    if (!recipe) add_identity_to_hash(hash);
+    (recipe ? recipeDigest_ : digest_) = hash.digest();
+  }
 }
 
 void Image::be_described_like(const Image* below) {
@@ -71,12 +74,9 @@ void Image::set_light_of(LXColorSpace* own, float headroom) {
 }
 
 LXColorSpace* Image::baseColorspace() const {
-  const BrightLight& light = brightLight_;
-  if (light.codes ? ColorSpace_is_HDR(light.codes) : light.space != nullptr)
-    return light.codes ? light.codes : light.space;
+  if (brightLight_.space) return brightLight_.space;
   for (const Image* image = this; image; image = image->child(0)) {
     const auto* match = object_cast<ColorMatchImage>(image);
-    while (match && match->origin()) match = object_cast<ColorMatchImage>(image = match->origin());
     // After tone mapping, neither the source's HDR range nor the space that the image reports applies.
     if (match && match->toneMap) return nullptr;
     LXColorSpace* space = image->colorspace();
@@ -89,7 +89,7 @@ LXColorSpace* Image::baseColorspace() const {
 bool Image::outshines(const LXColorSpace* output) const {
   if (!output || ColorSpace_is_HDR(output) || LXColorSpaceUsesExtendedRange(const_cast<LXColorSpace*>(output)))
     return false;
-  return ColorSpace_is_HDR(baseColorspace()) && (brightLight_.codes || brightLight_.shown() > 1);
+  return brightLight_.space && brightLight_.most > 1;
 }
 
 void Image::set_url(Ref<BWObject> o) { url_ = std::move(o); }
@@ -129,18 +129,6 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   slantsAtEdge_ = child_->slants_at_edge();
   opaqueArea_ = child_->opaque_area();
   picture_ = child_->picture();
-}
-
-void ImageWithChild::make_digests() {
-  const auto digest = [&](ImageDigest child, XXHashHelper::Kind kind) {
-    XXHashHelper hash(kind);
-    hash.add(type());
-    hash.add(child);
-    add_args_to_hash(hash);
-    return hash.digest();
-  };
-  digest_ = digest(child_->digest(), XXHashHelper::Kind::Secret);
-  recipeDigest_ = digest(child_->recipe_digest(), XXHashHelper::Kind::Lasting);
 }
 
 Ref<Node> ImageWithChild::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,

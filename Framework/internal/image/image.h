@@ -39,18 +39,7 @@ inline bool reaches_over(const LXRect& r, const LXRect& other) {
 // The HDR light that an image has from HDR sources below it. For an SDR output it must be tone-mapped.
 struct BrightLight {
   LXColorSpace* space = nullptr;  // the HDR sources' space, or PQ if they differ; null without HDR sources
-  float least = 0, most = 0;      // the range of linear values, as far as is known; 1 is white
-  LXColorSpace* codes = nullptr;  // set while the image holds values encoded in this space, not in the working space
-  bool logarithmic = false;       // set while the image holds logarithms, whose 1 isn't white
-
-  bool is_coded() const { return codes || logarithmic; }
-  float shown() const { return logarithmic ? 0 : most; }  // the peak that an output has to show
-  // Returns the light with another peak; logarithms stay as they are.
-  BrightLight up_to(float brightest) const {
-    BrightLight light = *this;
-    if (!logarithmic) light.least = 0, light.most = brightest;
-    return light;
-  }
+  float most = 0;                 // the peak, as far as is known; 1 is white
 };
 
 class Image : public GraphObject {
@@ -151,7 +140,7 @@ class Image : public GraphObject {
   // pixels, without the children; the second the settings that only decide how the pixels are obtained, such as
   // caching.
   virtual void add_args_to_hash(XXHashHelper&) const {}
-  virtual void add_delivery_to_hash(XXHashHelper&) const {}
+  virtual void add_delivery_to_hash(XXHashHelper& hash) const { add_identity_to_hash(hash); }
   bool has_borrowing_node() const;
   // Gives the nodes of a cached render graph the resources that they released after their last render.
   static void restore_borrowed(const BorrowerMap&, const ImageToNodeMap&);
@@ -200,8 +189,13 @@ class Image : public GraphObject {
   template <class Function>
   void map_light(Function f) {
     headroom_ = headroom_ < 1 ? 0 : f(headroom_);
-    if (!brightLight_.is_coded()) brightLight_.most = f(brightLight_.most);  // encoded values aren't linear light
+    brightLight_.most = f(brightLight_.most);
   }
+
+  // For the end of a constructor. Both digests follow from the type, the children's and `add_args_to_hash`; what
+  // `add_identity_to_hash` adds is missing in the recipe's.
+  void make_digests();
+  virtual void add_identity_to_hash(XXHashHelper&) const {}
 
   // `roi_of_child` with the neighbours that interpolation reads, before the child's extent limits it.
   LXRect sampled_region_of_child(const LXRect&, int32_t i) const;
@@ -237,8 +231,6 @@ class ImageWithChild : public Image {
 
  protected:
   explicit ImageWithChild(Ref<Image> child);  // without a child, it gets an empty image
-  // For the end of a constructor: both digests follow from the type, the child's and add_args_to_hash.
-  void make_digests();
 
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
   // Adds this image's operation to its child's node.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "color/color-space.h"
 #include "core/hash.h"
 #include "device/context.h"
 #include "graph/nodes/between-pixels.h"
@@ -57,25 +56,14 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
     cpuRenderable_ &= child(i)->cpu_renderable();
   }
   be_described_like(child(0));
-  opaqueArea_ = opaque_area_over_children();
+  if (!alphaOne_)
+    opaqueArea_ =
+        opaque_area_over_children(*this, drawn_, kernel.preserves_alpha() ? std::min(child_count(), 1) : child_count());
 }
 
 // In values encoded for an HDR space 1 is the peak, not white, so a headroom says nothing about them.
 void KernelImage::end_colors_at(float headroom) {
-  if (headroom >= 1 && !ColorSpace_is_HDR(brightLight_.codes)) brightLight_ = brightLight_.up_to(headroom_ = headroom);
-}
-
-void KernelImage::make_digests() {
-  const auto digest = [&](bool recipe) {
-    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
-    hash.add(type());
-    add_args_to_hash(hash);
-    for (int32_t i = 0; i < child_count(); ++i) hash.add(recipe ? child(i)->recipe_digest() : child(i)->digest());
-    hash.add(drawn_);
-    return hash.digest();
-  };
-  digest_ = digest(false);
-  recipeDigest_ = digest(true);
+  if (headroom >= 1) brightLight_.most = headroom_ = headroom;
 }
 
 Image* KernelImage::child(int32_t i) const {
@@ -100,6 +88,7 @@ void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(kernel_->quarnConstantsDigest());
   hash.add(uint32_t{alphaOne_});
   hash.add(format_);
+  hash.add(drawn_);
 }
 
 // Kernels with the same source text may have different attributes.
@@ -178,13 +167,6 @@ void GeneralKernelImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(groups_);
 }
 
-// A sampler reads a computed input from an intermediate. If its source is sampled without interpolation, so is the
-// intermediate.
-static Ref<Node> read_as_its_source(Ref<Node> node) {
-  const auto nearest = is_image_type(node->type()) ? std::nullopt : placement_of_nearest(node.get());
-  return nearest ? sampled_nearest(std::move(node), *nearest) : node;
-}
-
 Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                                 int32_t) const {
   if (kernel_needs_other_context(*kernel_, context)) return make<FillNode>();
@@ -194,8 +176,11 @@ Ref<Node> GeneralKernelImage::render_graph_core(Context& context, const ImageToN
   auto node = make<GeneralKernelNode>(*kernel_, node_arguments(context, nodes, regions), std::move(extents), drawn_,
                                       roi_, KernelOutput{alphaOne_, format_});
   node->groups = groups_;
+  // A sampler reads a computed input from an intermediate, which is sampled like the input's source.
   for (int32_t i = 0; i < node->child_count(); ++i)
-    if (node->child_is_ArgumentTypeSampler(i)) node->set_child(read_as_its_source(Ref<Node>(node->child(i))), i);
+    if (const Node* input = node->child(i);
+        node->child_is_ArgumentTypeSampler(i) && !is_image_type(input->type()) && is_sampled_nearest(input))
+      node->set_child(sampled_nearest(Ref<Node>(node->child(i))), i);
   return as_promised(std::move(node), *kernel_, format_, drawn_, union_roi(regions));
 }
 
@@ -234,7 +219,7 @@ static Ref<Node> resampled_by_warp(Ref<Node> child, const LXRect& edge) {
   if (child->type() == Type::FillNode || child->has_transparent_border()) return child;
   child = within_edge(as_if_unshared(std::move(child)), edge);
   if (LXRectIsInfinite(edge)) return child;
-  const bool sharp = placement_of_nearest(child.get()).has_value();
+  const bool sharp = is_sampled_nearest(child.get());
   return make<CropNode>(std::move(child), edge, sharp ? kSharp : PixelSpread());
 }
 

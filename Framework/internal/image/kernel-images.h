@@ -40,7 +40,6 @@ class KernelImage : public Image {
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels&);
   void end_colors_at(float headroom);  // limits the known brightness; ignored if the headroom is less than 1
-  void make_digests();                 // for the end of a constructor
   KernelArgumentType argument_type_of(int32_t input) const {
     return kernel_->argument_type(static_cast<int32_t>(inputs_[static_cast<size_t>(input)]));
   }
@@ -56,10 +55,6 @@ class KernelImage : public Image {
   const bool alphaOne_;
   const PixelFormat format_;
   LXColorSpace* const space_;
-
- private:
-  bool reads_pixel_by_pixel(int32_t i) const;
-  LXRect opaque_area_over_children() const;
 };
 
 // Makes a kernel's node conform to its declared format and extent. Formats of one or two channels are opaque
@@ -68,7 +63,6 @@ class KernelImage : public Image {
 Ref<Node> as_promised(Ref<Node>, const Kernel&, PixelFormat, const LXRect& extent, const LXRect& asked);
 // Whether the kernel runs only in GPU contexts and this is another one, which then refuses the render.
 bool kernel_needs_other_context(const Kernel&, Context&);
-void print_kernel_arguments(FILE*, const Kernel&, const ObjectArray&);
 
 class ColorKernelImage final : public KernelImage, InstanceCounted<Type::ColorKernelImage> {
  public:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 #include "color/color-conversion.h"
 #include "color/matrix.h"
@@ -25,25 +24,20 @@ static Ref<Node> unpremultiplied(Ref<Node> child, bool allow, Append append) {
   return PremultiplyNode::append_to_tree(append(std::move(colours)), Alpha::Premultiply, allow);
 }
 
-// The range of the values that the matrix makes of two grays. It always includes 0.
-static std::pair<float, float> range_of(const ColorMatrix& m, float darkest, float brightest) {
-  float least = 0, most = 0;
+// The greatest value that the matrix makes of a gray, or of black.
+static float brightest_of(const ColorMatrix& m, float gray) {
+  double most = 0;
   for (size_t i = 0; i < 3; ++i) {
     const ColorMatrix::Row& row = m.rows[i];
-    for (const float gray : {darkest, brightest}) {
-      const auto after = static_cast<float>((row[0] + row[1] + row[2]) * gray + row[3] + m.bias[i]);
-      least = std::min(least, after), most = std::max(most, after);
-    }
+    most = std::max(most, std::max((row[0] + row[1] + row[2]) * gray, 0.0) + row[3] + m.bias[i]);
   }
-  return {least, most};
+  return static_cast<float>(most);
 }
 
 ColorMatrixImage::ColorMatrixImage(Ref<Image> child, const ColorMatrix& m) : ValueImage(std::move(child), m, false) {
-  BrightLight& light = brightLight_;
-  const bool isCoded = light.is_coded();  // encoded values aren't linear light
-  if (!isCoded) std::tie(light.least, light.most) = range_of(m, light.least, light.most);
-  // For HDR content the range is tracked, so that brightening undoes earlier dimming.
-  const float most = light.space && !isCoded ? light.most : range_of(m, 0, headroom_).second;
+  brightLight_.most = brightest_of(m, brightLight_.most);
+  // For HDR content the peak is tracked, so that brightening undoes earlier dimming.
+  const float most = brightLight_.space ? brightLight_.most : brightest_of(m, headroom_);
   headroom_ = headroom_ < 1 ? 0 : std::max(most, 1.0f);
 }
 

@@ -40,30 +40,8 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
     : ImageWithChildren(std::move(inputs)),
       processor_(resolved(std::move(processor), children_.size())),
       extent_(extent) {
-  const Processor& p = processor_;
-  const auto digest = [&](ImageDigest (Image::*of)() const, XXHashHelper::Kind kind) {
-    XXHashHelper hash(kind);
-    hash.add(kType);
-    for (const Ref<Image>& child : children_) hash.add((*child.*of)());
-    hash.add(extent_);
-    p.add_to_hash(hash);
-    // Without a digest of the arguments, processors of the same name can't be compared, so each image is unique.
-    if (!p.argumentsDigest && of == &Image::digest) hash.add(index());
-    return hash.digest();
-  };
-  digest_ = digest(&Image::digest, XXHashHelper::Kind::Secret);
-  recipeDigest_ = digest(&Image::recipe_digest, XXHashHelper::Kind::Lasting);
-  find_edges();
-}
-
-// Finds partly covered pixels as kernel-image-edges.cpp does.
-void ProcessorImage::find_edges() {
-  if (processor_.alphaOne || LXRectIsInfinite(extent_)) return;
-  const LXRect pixel{extent_.x, extent_.y, 1, 1};
-  for (int32_t i = 0; i < child_count(); ++i)
-    if (const LXRect r = opaque_area_over(*child(i), extent_);
-        !LXRectIsInfinite(r) && LXRectEqualToRect(roi_of_child(pixel, i), pixel))
-      opaqueArea_ = LXRectIntersection(opaqueArea_, r);
+  make_digests();
+  if (!processor_.alphaOne) opaqueArea_ = opaque_area_over_children(*this, extent_, child_count());
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
@@ -73,7 +51,12 @@ LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {
 }
 
 void ProcessorImage::add_args_to_hash(XXHashHelper& hash) const {
+  hash.add(extent_);
   processor_.add_to_hash(hash);
+}
+
+// Without a digest of the arguments, processors of the same name can't be compared, so each image is unique.
+void ProcessorImage::add_identity_to_hash(XXHashHelper& hash) const {
   if (!processor_.argumentsDigest) hash.add(index());
 }
 

@@ -25,10 +25,9 @@ class ProcessorImage final : public ImageWithChildren, InstanceCounted<Type::Pro
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
   bool restore_resources(Node&) const override;
+  void add_identity_to_hash(XXHashHelper&) const override;
 
  private:
-  void find_edges();
-
   Processor processor_;
   const LXRect extent_;
 };

@@ -50,19 +50,8 @@ void RasterImage::add_args_to_hash(XXHashHelper& hash) const {
 
 void RasterImage::add_delivery_to_hash(XXHashHelper& hash) const { hash.add(uint32_t{modes_.cache}); }
 
-void RasterImage::add_identity_to_hash(XXHashHelper& hash) const { hash.add(index()); }
-
-void RasterImage::make_digests() {
-  const auto digest = [&](bool recipe) {
-    XXHashHelper hash(recipe ? XXHashHelper::Kind::Lasting : XXHashHelper::Kind::Secret);
-    hash.add(type());
-    if (!recipe && contentDigest_) hash.add(contentDigest_);
-    if (!recipe && !contentDigest_) add_identity_to_hash(hash);
-    add_args_to_hash(hash);
-    return hash.digest();
-  };
-  digest_ = digest(false);
-  recipeDigest_ = digest(true);
+void RasterImage::add_identity_to_hash(XXHashHelper& hash) const {
+  hash.add(contentDigest_ ? contentDigest_ : index());
 }
 
 bool RasterImage::must_crop(const Context& context, const RegionMap& regions, bool transparentOutside,
@@ -153,23 +142,6 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   if (yccMatrix_) node = append_rgb(std::move(node), f, yccMatrix_, held == f ? code_scale(f, context) : 1);
   if (modes_.edge == EdgeMode::Clamp) return ClampNode::append_to_tree(std::move(node), extent_unclamped());
   return crop ? CropNode::append_to_tree(std::move(node), extent(), true) : node;
-}
-
-ImageLeafContentDigest RasterImage::digest_of_smaller(const Halvings& halvings) const {
-  if (!contentDigest_ || !halvings) return contentDigest_;
-  XXHashHelper hash;
-  hash.add(contentDigest_);
-  hash.add(halvings.count);
-  return hash.digest();
-}
-
-Ref<Node> RasterImage::read_smaller(Context& context, const RasterImage& smaller, const Halvings& halvings,
-                                    int32_t useCount) const {
-  // The smaller image is read up to its edges, whatever region is requested.
-  const RegionMap all{{smaller.digest(), LXRectInset(smaller.extent(), -1, -1)}};
-  const Ref<Node> node = smaller.render_graph_core(context, {}, all, useCount);
-  if (LeafNode* source = LeafNode::below(*node)) source->set_halvings(halvings);
-  return node;
 }
 
 }  // namespace VL

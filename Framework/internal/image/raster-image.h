@@ -19,10 +19,6 @@ class RasterImage : public Image {
   PixelFormat output_format() const override { return format_; }
   ISize size() const { return size_; }
   LXColorSpace* colorspace() const override { return nullptr; }
-  // The colour space whose linear light is averaged if the source is decoded at a reduced size; null if it can't be.
-  virtual const LXColorSpace* light() const { return nullptr; }
-  // The reduction that the source offers, with at most that many halvings.
-  virtual Halvings halvings(int32_t most) const { return {}; }
   BWDictionary* properties() const final { return properties_.get(); }
 
   // Depth data and mattes, which the public interface sets right after construction.
@@ -44,9 +40,8 @@ class RasterImage : public Image {
  protected:
   RasterImage(ImageLeafContentDigest, ISize, PixelFormat, const SourceModes&, float headroom, Ref<BWDictionary>);
   ~RasterImage() override;
-  void make_digests();
-  // Identifies a source without a content digest.
-  virtual void add_identity_to_hash(XXHashHelper& hash) const;
+  // What tells sources without a content digest apart.
+  void add_identity_to_hash(XXHashHelper& hash) const override;
 
   using MakeLeaf = std::function<Ref<Node>(PixelFormat requested, const SourceModes&)>;
   // Returns the nodes that read the source in the given format: the leaf, and if needed conversion, swizzle, an
@@ -54,9 +49,6 @@ class RasterImage : public Image {
   // format of its surfaces and how they are read. If the context can't read the format, logs that and returns an empty
   // node.
   Ref<Node> read_with(Context&, const RegionMap&, PixelFormat, const MakeLeaf& leaf) const;
-  // The node of `smaller`, which is this source at a reduced size.
-  Ref<Node> read_smaller(Context&, const RasterImage& smaller, const Halvings&, int32_t useCount) const;
-  ImageLeafContentDigest digest_of_smaller(const Halvings&) const;  // 0 if the source has no content digest
   // Whether the leaf's edge must be cut off, and the leaf's own edge mode.
   bool must_crop(const Context&, const RegionMap&, bool transparentOutside, EdgeMode&) const;
 

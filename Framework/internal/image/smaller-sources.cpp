@@ -9,7 +9,7 @@
 #include "image/color-match-image.h"
 #include "image/geometric-images.h"
 #include "image/image-to-node-map.h"
-#include "image/raster-image.h"
+#include "image/source-images.h"
 
 namespace VL {
 
@@ -19,13 +19,10 @@ static const Image* below_tags(const Image* image) {
   return image;
 }
 
-static const RasterImage* raster(const Image* image) {
-  return image && is_raster_TypeImage(image->type()) ? static_cast<const RasterImage*>(image) : nullptr;
-}
-
-const RasterImage* source_of_colors(const Image& image) {
+bool has_colors_of_source(const Image& image) {
   const auto* match = object_cast<ColorMatchImage>(below_tags(&image));
-  return match && match->toWorkingSpace() && !match->toneMap ? raster(below_tags(match->child(0))) : nullptr;
+  return match && match->toWorkingSpace() && !match->toneMap &&
+         is_raster_TypeImage(below_tags(match->child(0))->type());
 }
 
 // Skips transforms that only move whole pixels: translations, quarter turns and mirroring. Null if there is another
@@ -41,7 +38,7 @@ static const Image* below_exact_transforms(const Image* image) {
 
 bool comes_smaller(const Image& image) {
   const Image* source = below_exact_transforms(&image);
-  return source && source_of_colors(*source);
+  return source && has_colors_of_source(*source);
 }
 
 const Image* below_clamp_of_source(const Image& image) {
@@ -75,12 +72,12 @@ static void add_reader(const Image* image, const Context& context, HalvingsMap& 
     image = below_tags(affine->child(0));
   }
   const auto* match = object_cast<ColorMatchImage>(image);
-  const RasterImage* source = source_of_colors(*image);
-  const bool reduces =
-      last && !picks && last->is_high_quality(context) && source && match->source.get() == source->light();
+  const bool isWhole = has_colors_of_source(*image);
   while (image->type() == Type::ColorMatchImage) image = below_tags(image->child(0));
-  const RasterImage* leaf = raster(image);
+  const auto* leaf = object_cast<LXImageLeaf>(image);
   if (!leaf || !leaf->has_reducible_source()) return;
+  const bool reduces =
+      isWhole && match->source == leaf->image()->colorSpace() && last && !picks && last->is_high_quality(context);
   const Halvings own = reduces ? leaf->halvings(halvings_before(placement)) : Halvings{};
   const auto [entry, added] = halvings.try_emplace(leaf->digest(), own);
   if (!added) entry->second = std::min(entry->second, own);

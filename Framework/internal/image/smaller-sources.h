@@ -10,15 +10,14 @@ namespace VL {
 
 class Context;
 class Image;
-class RasterImage;
 
 // By the source's digest: how often its sides are halved while it is decoded, because all readers would halve it at
 // least as often.
 using HalvingsMap = std::map<ImageDigest, Halvings>;
 HalvingsMap BuildMapToHalvings(const Image* root, const Context&);
 
-// Returns the source if the image only converts its colours to the working space; null otherwise.
-const RasterImage* source_of_colors(const Image&);
+// Whether the image is a source that is only converted to the working space.
+bool has_colors_of_source(const Image&);
 
 // Whether the image is a whole source that can be decoded at a reduced size, perhaps moved, mirrored or rotated by
 // quarter turns.

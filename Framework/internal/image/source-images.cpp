@@ -9,7 +9,6 @@
 #include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/image-to-node-map.h"
-#include "image/smaller-tiles.h"
 
 namespace VL {
 namespace {
@@ -20,13 +19,6 @@ float usualHeadroom(PixelFormat f) { return format_is_extended(f) ? 0 : 1; }
 int32_t matrixOf(const Ref<Plexa>& surface, PixelFormat f) {
   const int32_t tagged = SurfaceGetYCCMatrix(surface);
   return tagged ? tagged : format_get_default_ycc_color_matrix(f);
-}
-
-void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& otherwise) {
-  if (digest)
-    fprintf(f, " content:%016llX", digest);
-  else
-    fprintf(f, "%s", otherwise);
 }
 
 }  // namespace
@@ -60,7 +52,9 @@ Halvings LXImageLeaf::halvings(int32_t most) const {
   return {};
 }
 
-void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const { hash.add(LXImageGetIdentifier(image_)); }
+void LXImageLeaf::add_identity_to_hash(XXHashHelper& hash) const {
+  hash.add(contentDigest_ ? contentDigest_ : LXImageGetIdentifier(image_));
+}
 
 void LXImageLeaf::add_args_to_hash(XXHashHelper& hash) const {
   RasterImage::add_args_to_hash(hash);
@@ -73,8 +67,13 @@ Ref<Node> LXImageLeaf::render_graph_core(Context& context, const ImageToNodeMap&
                                          int32_t useCount) const {
   if (const Halvings h = nodes.halvings_of(*this)) {
     const auto small = make<LXImageLeaf>(smaller(h), headroom_, digest_of_smaller(h), nullptr, modes_);
-    const Ref<Node> node = read_smaller(context, *small, h, useCount);
-    if (LXNode* source = object_cast<LXNode>(LeafNode::below(*node))) source->set_owner(index());
+    // It is read up to its edges, whatever region is requested.
+    const RegionMap all{{small->digest(), LXRectInset(small->extent(), -1, -1)}};
+    const Ref<Node> node = small->render_graph_core(context, {}, all, useCount);
+    if (auto* source = object_cast<LXNode>(LeafNode::below(*node))) {
+      source->set_halvings(h);
+      source->set_owner(index());
+    }
     return node;
   }
   const PixelFormat f = tileable() ? ProviderNode::FormatConversion(format_) : format_;
@@ -111,48 +110,14 @@ ProviderImage::ProviderImage(Provider provider, ImageLeafContentDigest digest, f
 
 ProviderImage::~ProviderImage() { PurgeCacheEntriesForImage(index()); }
 
-void ProviderImage::set_light(Ref<LXColorSpace> space) {
-  const bool isPlain = provider_.sharesFrames && !provider_.memory.first && modes_.edge == EdgeMode::Black &&
-                       !modes_.nearest &&
-                       (modes_.alpha == AlphaMode::Premultiplied || modes_.alpha == AlphaMode::Opaque);
-  hasReducibleSource_ = isPlain && SmallerTiles::exist(format_, provider_.grid, size_, space);
-  if (hasReducibleSource_) light_ = std::move(space);
-}
-
-Halvings ProviderImage::halvings(int32_t most) const {
-  return {light_ && most >= SmallerTiles::kHalvings ? SmallerTiles::kHalvings : 0};
-}
-
-// Kept, because the surfaces with its tiles are kept too.
-Ref<ProviderImage> ProviderImage::smaller(const Halvings& halvings) const {
-  const std::lock_guard guard(lock_);
-  Ref<ProviderImage>& made = smaller_[halvings];
-  if (made) return made;
-  const auto whole = make<ProviderNode>(index(), contentDigest_, provider_, format_, modes_);
-  const auto tiles = std::make_shared<const SmallerTiles>(whole, format_, size_, light_, halvings);
-  Provider reduced{.name = provider_.name,
-                   .size = tiles->size(),
-                   .grid = tiles->grid(),
-                   .format = SmallerTiles::kFormat,
-                   .sharesFrames = provider_.sharesFrames};
-  reduced.write = [tiles](void* memory, uint64_t, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t width,
-                          uint64_t height) {
-    tiles->write(static_cast<uint8_t*>(memory), rowBytes,
-                 {static_cast<int32_t>(x), static_cast<int32_t>(y), width, height});
-  };
-  made = make<ProviderImage>(std::move(reduced), digest_of_smaller(halvings), headroom_, 0, nullptr, modes_);
-  return made;
-}
-
 void ProviderImage::add_delivery_to_hash(XXHashHelper& hash) const {
   RasterImage::add_delivery_to_hash(hash);
   hash.add(uint32_t{provider_.sharesFrames});
   provider_.grid.add_to_hash(hash);
 }
 
-Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
-                                           int32_t useCount) const {
-  if (const Halvings h = nodes.halvings_of(*this)) return read_smaller(context, *smaller(h), h, useCount);
+Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap& regions,
+                                           int32_t) const {
   return read_with(context, regions, ProviderNode::FormatConversion(format_),
                    [&](PixelFormat requested, SourceModes modes) -> Ref<Node> {
                      modes.cache &= !provider_.sharesFrames;
@@ -162,11 +127,8 @@ Ref<Node> ProviderImage::render_graph_core(Context& context, const ImageToNodeMa
 
 bool ProviderImage::restore_resources(Node& node) const {
   auto* own = object_cast<ProviderNode>(&node);
-  if (!own) return false;
-  const Ref<ProviderImage> small = own->halvings() ? smaller(own->halvings()) : nullptr;
-  const ProviderImage& source = small ? *small : *this;
-  own->set_provider(source.index(), source.contentDigest_, source.provider_);
-  return true;
+  if (own) own->set_provider(index(), contentDigest_, provider_);
+  return own;
 }
 
 void ProviderImage::print_for_graph_core(FILE* f) const {
@@ -216,9 +178,7 @@ bool SurfaceImage::restore_resources(Node& node) const {
 
 void SurfaceImage::print_for_graph_core(FILE* f) const {
   fprintf(f, "Plexa");
-  print_identity(f, contentDigest_,
-                 bwFormat(" %p(%d) seed:%d", static_cast<const void*>(surface_.get()), PlexaGetID(surface_),
-                          PlexaGetSeed(surface_)));
+  print_identity(f, contentDigest_, name_for_surface(surface_));
   fprintf(f, " %s%s", name_for_format(format_), name_for_compression(PlexaGetPixelFormat(surface_)));
   if (yccMatrix_) fprintf(f, " %d", yccMatrix_);
   fprintf(f, "%s", modes_.words());

@@ -1,9 +1,6 @@
 // Sources that applications supply: images of the 2-D graphics layer, surfaces, and callbacks that provide pixels on
 // demand.
 #pragma once
-#include <map>
-#include <mutex>
-
 #include "Lattix/Image.h"
 #include "Plexa/Plexa.h"
 #include "graph/nodes/sources/provider-node.h"
@@ -23,8 +20,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
 
   Type type() const override { return kType; }
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
-  const LXColorSpace* light() const override { return has_reducible_source() ? image_->colorSpace().get() : nullptr; }
-  Halvings halvings(int32_t most) const override;
+  Halvings halvings(int32_t most) const;  // the reduction that the image offers, with at most that many
   void add_args_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -35,6 +31,11 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   void add_identity_to_hash(XXHashHelper&) const override;
 
  private:
+  // Each size is another content. 0 if the content has no digest.
+  ImageLeafContentDigest digest_of_smaller(const Halvings& h) const {
+    return contentDigest_ ? contentDigest_ + h.count : 0;
+  }
+
   const Ref<LXImage> image_;
   const Queue fillQueue_;
 };
@@ -47,12 +48,8 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
                 const SourceModes&);
 
   const PixelMemory& memory() const { return provider_.memory; }
-  // The space of the pixels. With it, large tiled images can be read at a reduced size.
-  void set_light(Ref<LXColorSpace>);
 
   Type type() const override { return kType; }
-  const LXColorSpace* light() const override { return light_.get(); }
-  Halvings halvings(int32_t most) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
   void print_for_graph_core(FILE*) const override;
 
@@ -62,13 +59,8 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
   bool restore_resources(Node&) const override;
 
  private:
-  Ref<ProviderImage> smaller(const Halvings&) const;
-
   Provider provider_;
   const int32_t givenMatrix_;
-  Ref<LXColorSpace> light_;
-  mutable std::mutex lock_;
-  mutable std::map<Halvings, Ref<ProviderImage>> smaller_;
 };
 
 class SurfaceImage final : public RasterImage, InstanceCounted<Type::SurfaceImage> {

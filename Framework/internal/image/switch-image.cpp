@@ -14,12 +14,7 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
       chooser_(std::move(chooser)),
       name_(name),
       space_(child(0) ? child(0)->colorspace() : nullptr) {
-  XXHashHelper digest, recipe(XXHashHelper::Kind::Lasting);
-  digest.add(kType);
-  recipe.add(kType);
   for (const Ref<Image>& child : children_) {
-    digest.add(child->digest());
-    recipe.add(child->recipe_digest());
     extent_ = LXRectUnion(extent_, child->extent());
     extentUnclamped_ = LXRectUnion(extentUnclamped_, child->extent_unclamped());
     allOpaque_ &= child->alpha_one();
@@ -35,14 +30,13 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
   const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
   cpuRenderable_ = name_.empty() ? std::ranges::all_of(children_, onProcessor)
                                  : !children_.empty() && onProcessor(children_.front());
-  add_args_to_hash(digest);
-  digest_ = digest.digest();
-  recipeDigest_ = recipe.digest();
+  make_digests();
 }
 
+void SwitchImage::add_args_to_hash(XXHashHelper& hash) const { hash.addstr(name_); }
+
 // Two switches over the same images may choose differently.
-void SwitchImage::add_args_to_hash(XXHashHelper& hash) const {
-  hash.addstr(name_);
+void SwitchImage::add_identity_to_hash(XXHashHelper& hash) const {
   if (name_.empty()) hash.add(index());
 }
 

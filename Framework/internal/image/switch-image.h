@@ -26,6 +26,7 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   void print_for_graph_core(FILE*) const override;
 
  protected:
+  void add_identity_to_hash(XXHashHelper&) const override;
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;
 
  private:

@@ -87,7 +87,7 @@ quill_node* QuillAdapter::warped(Node& node, const KernelNode& warp, const Place
   parameters(position, warp, place);
   quill_node* update = make_node(quill_filter_createPositionUpdate);
   quill_node* below = nullptr;
-  reader_.beyond(node, [&] { below = color(*node.child(0), {place.reader, id}); });
+  reader_.below(0, [&] { below = color(*node.child(0), {place.reader, id}); });
   if (graph_) {
     quill_filter_setPositionUpdatePosition(update, position);
     quill_filter_setPositionUpdateContinuation(update, below);

@@ -1,23 +1,12 @@
 #include "render/own-sources.h"
 
-#include <cmath>
-
 #include "device/context.h"
-#include "graph/nodes/sources/lx-node.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/source-images.h"
 #include "image/texture-image.h"
 #include "render/direct-output.h"
 
 namespace VL {
-
-// Whether each output pixel replaces the very input pixel from which it is computed.
-static bool is_in_place(const ProgramNode& program, int32_t input, const PixelMemory& read,
-                        const PixelMemory& written) {
-  const std::optional<Affine> way = program.pixel_mapping_of(input);
-  return way && !program.writer() && way->a == 1 && way->d == 1 && way->b == 0 && way->c == 0 &&
-         read.holds(written, std::lround(way->tx), std::lround(way->ty));
-}
 
 bool reads_overwritten_pixels(const Context& context, ProgramNode& root, const PixelMemory& written, bool inPieces) {
   if (!written.first) return false;
@@ -31,10 +20,7 @@ bool reads_overwritten_pixels(const Context& context, ProgramNode& root, const P
       const PixelMemory read = leaf ? leaf->memory() : PixelMemory();
       if (!read.overlaps(written)) continue;
       const bool writes = program == (writer ? writer : &root);
-      // An LXImage is copied for each piece, perhaps while the piece before is still being written.
-      const bool isCopiedForEach = inPieces && object_cast<LXNode>(leaf);
-      eats |= !(program == &root && !isCopiedForEach && is_in_place(root, i, read, written)) &&
-              (inPieces || (writes && !context.traits().copiesSources));
+      eats |= inPieces || (writes && !context.traits().copiesSources);
     }
   });
   return eats;

@@ -1,5 +1,4 @@
-// Images that are rendered into the memory from which they are read. That works if each pixel is computed only from the
-// one that it replaces. Otherwise the image is rendered to other memory first.
+// Images that are rendered into the memory from which they are read. They are rendered to an intermediate first.
 #pragma once
 #include "graph/programs/program-node.h"
 #include "surface/pixel-memory.h"

@@ -84,7 +84,7 @@ Input DAGHelper::color(Node& node, const Place& place) {
   if (!form) return place.coordinate;
   Input result = kernel(*form, place);
   if (form->type() == Type::WarpKernelNode)
-    reader_.beyond(node, [&, coordinate = result] { result = color(*node.child(0), {coordinate, id}); });
+    reader_.below(0, [&, coordinate = result] { result = color(*node.child(0), {coordinate, id}); });
   return colors_[id] = result;
 }
 

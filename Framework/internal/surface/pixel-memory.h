@@ -11,11 +11,6 @@ struct PixelMemory {
   uint64_t length = 0, rowBytes = 0, pixelBytes = 0;
 
   bool overlaps(const PixelMemory& o) const { return first < o.first + o.length && o.first < first + length; }
-  // Whether `o` is a part of this image that begins at its pixel (x, y).
-  bool holds(const PixelMemory& o, int64_t x, int64_t y) const {
-    return rowBytes == o.rowBytes && pixelBytes == o.pixelBytes &&
-           o.first - first == y * static_cast<int64_t>(rowBytes) + x * static_cast<int64_t>(pixelBytes);
-  }
 };
 
 inline PixelMemory memory_of(const Ref<Plexa>& s) {

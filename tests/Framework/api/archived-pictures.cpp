@@ -36,6 +36,11 @@ TEST(Archives, HoldPixels) {
     const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
     EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // a float's last step, as PQ enlarges it
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
+    // Displays of standard range show HDR light tone-mapped, also after archiving.
+    const auto shown = [](const Ref<VLImage>& i) {
+      return Pixels(1, 1, kVLFormatRGBA8).render(context(), i, {}, sRGB()).at<uint8_t>(0, 0)[0];
+    };
+    EXPECT_NEAR(shown(back), shown(one), 1) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
   // Not what else is known of it, such as the place where it was taken.

@@ -29,15 +29,6 @@ TEST(Image, RemembersItsBaseColorSpaceUntilItIsToneMapped) {
   EXPECT_EQ(mapped->colorSpace(), named(kLXColorSpaceDisplayP3));
   EXPECT_FALSE(mapped->baseColorSpace());
   EXPECT_FALSE(mapped->_imageByApplyingGamma(2)->baseColorSpace());
-  // A step in another space is in that space, and the image still of its own.
-  const auto p3 = named(kLXColorSpaceDisplayP3), extended = named(kLXColorSpaceExtendedSRGB);
-  const Image edited = source()
-                           ->imageByColorMatchingColorSpaceToWorkingSpace(p3)
-                           ->imageByColorMatchingWorkingSpaceToColorSpace(extended)
-                           ->_imageByApplyingGamma(2)
-                           ->imageByColorMatchingColorSpaceToWorkingSpace(extended);
-  EXPECT_EQ(edited->colorSpace(), extended);
-  for (const Image& image : {edited, edited->_imageByApplyingGamma(2)}) EXPECT_EQ(image->baseColorSpace(), p3);
 }
 
 // Else a title laid over a film would change how bright it is.

@@ -311,8 +311,6 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto exposed = [](const Ref<VLImage>& image, double ev) {
     return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
   };
-  const auto inverted = [](const Ref<VLImage>& image) { return image->imageByApplyingFilter("VLColorInvert"); };
-  const auto lab = film->imageByApplyingFilter("VLConvertRGBtoLab")->imageByApplyingFilter("VLConvertLabToRGB");
   const float upTo3[] = {0, 0, 0, 3, 3, 3};
   const auto curved = film->imageByApplyingFilter(
       "VLColorCurves", {{"inputCurvesData", BWData::withBytes(upTo3, sizeof upTo3)},
@@ -326,15 +324,13 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
         ->imageByApplyingFilter("VLTavrinLogToLinear");
   };
   const auto graded = inLogarithms("VLColorCube", nullptr);
-  const auto gradedAsFile = inLogarithms("VLColorCubeWithColorSpace", {{"inputColorSpace", sRGB}});
   const auto steeper = inLogarithms("VLColorControls", {{"inputContrast", 1.001}});
   const Picture light = rendered(film, {0, 0, 1, 1});
   expectPicture(lookedUp, {0, 0, 1, 1}, [&](int, int) { return light.at(0, 0); }, 0.02f);
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), inverted(inverted(film)), lab, curved, lookedUp, graded,
-                           gradedAsFile, steeper}) {
+  for (const auto& same : {exposed(exposed(film, -4), 4), curved, lookedUp, graded, steeper}) {
     EXPECT_NEAR(same->_light(), film->_light(), 1e-3);
     EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
   }

@@ -67,12 +67,8 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (shows && keeps(spread.x) && keeps(spread.y) && child->has_transparent_border())
     return make<AffineNode>(std::move(child), rest, edge);
   // With nearest sampling the edge is as sharp as the pixels. That also holds if they are stored for several readers.
-  const auto sharp = placement_of_nearest(child.get());
-  if (sharp && !is_image_type(child->type())) {
-    child = nearest_where_stored(std::move(child), *sharp);
-    edge = sharp->inverse().applyToRect(edge);
-    rest = *sharp * rest;
-  }
+  const bool sharp = is_sampled_nearest(child.get());
+  if (sharp && !is_image_type(child->type())) child = sampled_nearest(std::move(child));
   child = within_edge(std::move(child), edge);
   if (highQuality && !sharp) child = halved(std::move(child), origin, rest, edge);
   if (shows && !LXRectIsInfinite(edge))

@@ -1,7 +1,5 @@
 // Resamples its child through an affine transform. Consecutive transforms become one.
 #pragma once
-#include <optional>
-
 #include "core/geometry.h"
 #include "graph/nodes/value-node.h"
 
@@ -42,9 +40,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
-  std::optional<Affine> pixel_mapping(int32_t) const override {
-    return exact() ? std::optional(value_.inverse()) : std::nullopt;
-  }
   bool keeps_values() const override { return exact(); }
   bool alpha_one() const override;
   bool output_is_rg() const override { return alpha_one() && child_->output_is_rg(); }

@@ -1,7 +1,6 @@
 #include "graph/nodes/between-pixels.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
@@ -27,8 +26,7 @@ Ref<Node> as_if_unshared(Ref<Node> node) {
     const Node* stored = noop->child(0);
     if (noop->reason() != NoopReason::MultiUse) return node;
     if (!LXRectIsNull(stored->seamless()) && !is_general(*stored)) return adopt_child(*noop);
-    const auto nearest = placement_of_nearest(stored);
-    return nearest ? sampled_nearest(std::move(node), *nearest) : node;
+    return is_sampled_nearest(stored) ? sampled_nearest(std::move(node)) : node;
   }
   const auto* crop = object_cast<CropNode>(node.get());
   const auto* clamp = object_cast<ClampNode>(node.get());
@@ -104,7 +102,7 @@ LXRect region_within_edge(const LXRect& read, const LXRect& edge) {
 }
 
 Ref<Node> readable_between_pixels(Ref<Node> node) {
-  if (const auto nearest = placement_of_nearest(node.get())) return sampled_nearest(std::move(node), *nearest);
+  if (is_sampled_nearest(node.get())) return sampled_nearest(std::move(node));
   return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/sides.h"
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/between-pixels.h"
@@ -13,40 +14,20 @@
 
 namespace VL {
 
-namespace {
-struct Span {
-  double start, size;
-};
-}  // namespace
-
-// Merges two consecutive clamps along one axis. If they don't overlap, only the inner one's edge pixels next to the
-// outer one show.
-static Span bothClamps(double from, double to, double innerFrom, double innerTo) {
-  const double pixel = std::min(1.0, innerTo - innerFrom);
-  if (to <= innerFrom) return {innerFrom, pixel};
-  if (innerTo <= from) return {innerTo - pixel, pixel};
-  const double start = std::max(from, innerFrom);
-  return {start, std::min(to, innerTo) - start};
-}
-
-static LXRect both(const LXRect& r, const LXRect& inner) {
-  const Span x = bothClamps(LXRectGetMinX(r), LXRectGetMaxX(r), LXRectGetMinX(inner), LXRectGetMaxX(inner));
-  const Span y = bothClamps(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(inner), LXRectGetMaxY(inner));
-  return {x.start, y.start, x.size, y.size};
-}
-
-// Whether the node already repeats its edge pixels.
-static bool is_clamped(Node& node) {
-  if (!LXRectIsInfinite(node.extent())) return false;
-  Node* mover = &node;
-  while (is_exact_affine(mover)) mover = mover->child(0);
-  const LeafNode* source = LeafNode::below(*mover);
-  return !source || source->repeats_edge_pixels();
+// Merges two consecutive clamps. If they don't overlap, only the inner one's edge pixels next to the outer one show.
+static LXRect both(const LXRect& rect, const LXRect& inner) {
+  const auto side = [](Side outer, Side inner) -> Side {
+    const double pixel = std::min(1.0, inner.to - inner.from);
+    if (outer.to <= inner.from) return {inner.from, inner.from + pixel};
+    if (inner.to <= outer.from) return {inner.to - pixel, inner.to};
+    return {std::max(outer.from, inner.from), std::min(outer.to, inner.to)};
+  };
+  return by_sides(side, rect, inner);
 }
 
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   if (child->type() == Type::FillNode) return child;
-  if (is_clamped(*child) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
+  if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
   if (const auto* clamp = object_cast<ClampNode>(child.get()))
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
   if (is_exact_affine(child.get())) {
@@ -55,7 +36,7 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
     Node* source = crop->child(0);
-    if (LXRectEqualToRect(rect, crop->extent()) && is_clamped(*source) &&
+    if (LXRectEqualToRect(rect, crop->extent()) && LXRectIsInfinite(source->extent()) &&
         LXRectEqualToRect(rect, source->extent_unclamped()))
       return adopt_child(*crop);
     // Skip a crop that lies outside the clamp. A clamp that ends between pixels interpolates with the next one, so that
@@ -69,20 +50,17 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   return node;
 }
 
-// The region that is read along one axis. Outside the clamp these are the two pixels at its nearer edge.
-static Span clampedSpan(double from, double to, double clampFrom, double clampTo) {
-  if (to <= clampFrom) return {clampFrom - 1, 2};
-  if (clampTo <= from) return {clampTo - 1, 2};
-  // A region that overlaps the clamp by less than a pixel becomes its first or last one.
-  const auto rounded = [](double v) -> double { return static_cast<float>(v); };
-  const double start = rounded(std::min(std::max(from, clampFrom), clampTo - 1));
-  return {start, rounded(std::max(std::min(to, clampTo), clampFrom + 1)) - start};
-}
-
-LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& r, const LXRect& k) {
-  const Span x = clampedSpan(LXRectGetMinX(r), LXRectGetMaxX(r), LXRectGetMinX(k), LXRectGetMaxX(k));
-  const Span y = clampedSpan(LXRectGetMinY(r), LXRectGetMaxY(r), LXRectGetMinY(k), LXRectGetMaxY(k));
-  return {x.start, y.start, x.size, y.size};
+// Outside the clamp, the two pixels at its nearer edge are read.
+LXRect ClampNode::adjust_roi_for_clamp_rect(const LXRect& rect, const LXRect& clamp) {
+  const auto side = [](Side read, Side clamp) -> Side {
+    if (read.to <= clamp.from) return {clamp.from - 1, clamp.from + 1};
+    if (clamp.to <= read.from) return {clamp.to - 1, clamp.to + 1};
+    // A region that overlaps the clamp by less than a pixel becomes its first or last one.
+    const auto rounded = [](double v) -> double { return static_cast<float>(v); };
+    return {rounded(std::min(std::max(read.from, clamp.from), clamp.to - 1)),
+            rounded(std::max(std::min(read.to, clamp.to), clamp.from + 1))};
+  };
+  return by_sides(side, rect, clamp);
 }
 
 Ref<Node> ClampToAlphaNode::append_to_tree(Ref<Node> child, bool allow_reorder) {

@@ -21,7 +21,6 @@ class ClampNode final : public RectNode<Type::ClampNode> {
   }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return is_near_integral(value_, 1e-4); }
-  std::optional<Affine> pixel_mapping(int32_t) const override { return {}; }
   bool keeps_values() const override { return keeps_pixels(0); }
   Ref<Node> convert_to_kernel_node(Context&) override;
 };

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/crop-node.h"
@@ -88,7 +86,7 @@ bool hides_what_is_seamless(const Node& node) {
 // before it is resampled, and with its own edge kept apart from later crops. Otherwise the region would change pixels.
 Ref<Node> as_whole_composite(Ref<Node> node) {
   const bool finished = LXRectIsNull(node->seamless()) && !hides_what_is_seamless(*node) &&
-                        !placement_of_nearest(node.get()) && !cuts_pixels(*node);
+                        !is_sampled_nearest(node.get()) && !cuts_pixels(*node);
   if (finished || node->type() == Type::FillNode) return node;
   const LXRect extent = pixels_around(node->extent());
   return make<ColorKernelNode>(_vl_pass_thru, ObjectArray{std::move(node)}, extent);

@@ -43,10 +43,7 @@ static const struct {
     {_vl_colormatrixdiag, "builtin_colormatrixdiag", "color_matrix_diag"},
     {_vl_colormatrixdiag4, "builtin_colormatrixdiag4", "color_matrix_diag4"},
     {_vl_colormatrix3x1, "builtin_colormatrix3x1", "color_matrix_3x1"},
-    {_vl_colormatrix_gray, "builtin_colormatrix_gray", "color_matrix_gray"},
-    {_vl_colormatrix_gamut, "builtin_colormatrix_gamut", "color_matrix_"},
     {_vl_colormatrix3x3, "builtin_colormatrix3x3", "color_matrix_"},
-    {_vl_colormatrix_video, "builtin_colormatrix_video", "color_matrix_"},
     {_vl_colormatrix3x4, "builtin_colormatrix3x4", "color_matrix_"},
     {_vl_colormatrix, "builtin_colormatrix", "color_matrix"},
 };
@@ -59,12 +56,12 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
     return make<Vector>(v(m.rows[0][j]), v(m.rows[1][j]), v(m.rows[2][j]), v(m.rows[3][j]));
   };
   const auto column3 = [&](size_t j) { return make<Vector>(v(m.rows[0][j]), v(m.rows[1][j]), v(m.rows[2][j])); };
+  const auto gray = [&](size_t i) {  // what becomes of it
+    const double sum = m.rows[i][0] + m.rows[i][1] + m.rows[i][2];
+    return v(std::fabs(sum - 1) < 1e-6 ? 1 : sum);
+  };
   const auto biased = [&](size_t j) {
     return make<Vector>(v(m.rows[0][j]), v(m.rows[1][j]), v(m.rows[2][j]), v(m.bias[j]));
-  };
-  const auto gray = [&] {
-    const double sum = m.rows[1][0] + m.rows[1][1] + m.rows[1][2];
-    return v(std::fabs(sum - 1) < 1e-6 ? 1 : sum);
   };
   const Form form = m.form();
   const ColorKernel& kernel = row_of(form).kernel;
@@ -78,16 +75,9 @@ Ref<Node> ColorMatrixNode::convert_to_kernel_node(Context&) {
       return color_kernel(kernel, *this,
                           {make<Vector>(v(m.rows[0][0] * a), v(m.rows[1][1] * a), v(m.rows[2][2] * a), v(a))});
     }
-    case Form::M3x1:
-      return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), v(m.rows[1][1]), v(m.rows[1][2]))});
-    case Form::Gray: return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), gray(), v(m.rows[1][2]))});
-    case Form::Gamut: return color_kernel(kernel, *this, {column3(0), column3(2), make<Vector>(gray())});
-    case Form::M3x3: return color_kernel(kernel, *this, {column3(0), column3(1), column3(2)});
-    case Form::Video: {
-      const auto codes = *m.video();
-      return color_kernel(kernel, *this,
-                          {column3(1), column3(2), make<Vector>(v(codes.luma), v(codes.black), v(codes.zero))});
-    }
+    case Form::M3x1: return color_kernel(kernel, *this, {make<Vector>(v(m.rows[1][0]), gray(1), v(m.rows[1][2]))});
+    case Form::M3x3:
+      return color_kernel(kernel, *this, {column3(0), make<Vector>(gray(0), gray(1), gray(2)), column3(2)});
     case Form::M3x4: return color_kernel(kernel, *this, {biased(0), biased(1), biased(2)});
     case Form::General: break;
   }
@@ -101,8 +91,8 @@ void ColorMatrixNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr
 std::string ColorMatrixNode::name() const {
   const Form form = value_.form();
   const std::string name = row_of(form).name;
-  if (form == Form::Gamut || form == Form::M3x3) return name + name_matrix_3x3(value_);
-  if (form == Form::Video || form == Form::M3x4) return name + name_matrix_3x4(value_);
+  if (form == Form::M3x3) return name + name_matrix_3x3(value_);
+  if (form == Form::M3x4) return name + name_matrix_3x4(value_);
   return form == Form::General && value_.is_4x3() ? name + "_4x3" : name;
 }
 
@@ -122,11 +112,8 @@ void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
     case Form::Diagonal: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[0][0], m.rows[1][1], m.rows[2][2]);
     case Form::Diagonal4:
       return fprintf(f, "%s[%g, %g, %g, %g]", gap, m.rows[0][0], m.rows[1][1], m.rows[2][2], m.rows[3][3]);
-    case Form::M3x1:
-    case Form::Gray: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[1][0], m.rows[1][1], m.rows[1][2]);
-    case Form::Gamut:
+    case Form::M3x1: return fprintf(f, "%s[%g, %g, %g]", gap, m.rows[1][0], m.rows[1][1], m.rows[1][2]);
     case Form::M3x3:
-    case Form::Video:
     case Form::M3x4:
     case Form::General: {
       const bool alpha = form == Form::General;
@@ -134,7 +121,7 @@ void ColorMatrixNode::print_for_graph_core(FILE* f, const NodeText& how) const {
       row("g", m.rows[1], alpha);
       row("b", m.rows[2], alpha);
       if (alpha && !m.is_4x3()) row("a", m.rows[3], true);
-      if (form == Form::Video || form == Form::M3x4 || (alpha && !m.is_4x3())) row("bias", m.bias, alpha);
+      if (form == Form::M3x4 || (alpha && !m.is_4x3())) row("bias", m.bias, alpha);
     }
   }
 }

@@ -21,29 +21,10 @@ bool ColorMatrix::is_rrra() const {
   return near(rows[0], kRed) && near(rows[1], kRed) && near(rows[2], kRed) && is_4x3();
 }
 
-// Whether a channel is just red or blue. The forms that compute with differences to green would round it.
-static bool moves_channel(const ColorMatrix::Row& r) { return r[1] == 0 && (r[0] == 0 || r[2] == 0); }
-
-bool ColorMatrix::keeps_grays() const {
-  const auto sum = [&](size_t i) { return rows[i][0] + rows[i][1] + rows[i][2]; };
-  const double least = std::min({sum(0), sum(1), sum(2)}), most = std::max({sum(0), sum(1), sum(2)});
-  return least > 0 && most - least < 1e-6 * most && !moves_channel(rows[0]) && !moves_channel(rows[1]) &&
-         !moves_channel(rows[2]);
-}
-
 bool ColorMatrix::keeps_means(bool opaque) const {
   const bool alphaOfColors = !near(rows[3][0], 0) || !near(rows[3][1], 0) || !near(rows[3][2], 0);
   const bool colorsOfAlpha = !near(rows[0][3], 0) || !near(rows[1][3], 0) || !near(rows[2][3], 0);
   return !alphaOfColors && (opaque || (!colorsOfAlpha && !is_alpha_biased()));
-}
-
-std::optional<ColorMatrix::Video> ColorMatrix::video() const {
-  const double luma = rows[0][0], cr = rows[0][2], cb = rows[2][1];
-  if (rows[1][0] != luma || rows[2][0] != luma || luma <= 0 || rows[0][1] != 0 || rows[2][2] != 0 || cb == cr)
-    return {};
-  const double zero = (bias[2] - bias[0]) / (cr - cb), black = -(bias[0] + zero * cr) / luma;
-  const double bias1 = -luma * black - zero * (rows[1][1] + rows[1][2]);
-  return std::fabs(bias1 - bias[1]) < 1e-6 ? std::optional<Video>({luma, black, zero}) : std::nullopt;
 }
 
 static bool is_diagonal4(const ColorMatrix& m) {
@@ -63,9 +44,8 @@ ColorMatrix::Form ColorMatrix::form() const {
   if (is_diagonal4(*this)) return near(rows[3][3], 1) ? Form::Diagonal : Form::Diagonal4;
   const bool colourOnly = near(rows[0][3], 0) && near(rows[1][3], 0) && near(rows[2][3], 0) && is_alpha_preserving();
   if (!colourOnly) return Form::General;
-  if (is_biased()) return video() ? Form::Video : Form::M3x4;
-  if (near(rows[0], rows[1]) && near(rows[1], rows[2])) return keeps_grays() ? Form::Gray : Form::M3x1;
-  return keeps_grays() ? Form::Gamut : Form::M3x3;
+  if (is_biased()) return Form::M3x4;
+  return near(rows[0], rows[1]) && near(rows[1], rows[2]) ? Form::M3x1 : Form::M3x3;
 }
 
 ColorMatrix operator*(const ColorMatrix& second, const ColorMatrix& first) {

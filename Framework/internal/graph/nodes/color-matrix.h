@@ -2,7 +2,6 @@
 // on unpremultiplied colours. Comparisons have a tolerance, for matrices that went through files or other computations.
 #pragma once
 #include <array>
-#include <optional>
 #include <string>
 
 #include "core/geometry.h"
@@ -20,19 +19,13 @@ struct ColorMatrix {
   bool is_alpha_preserving() const;  // alpha comes out as it went in
   bool is_alpha_biased() const;      // transparent pixels become visible
   bool is_biased() const;
-  bool keeps_grays() const;  // true for conversions between gamuts
   // Whether interpolating premultiplied pixels before the matrix gives the same as after it.
   bool keeps_means(bool opaque) const;
-  // A conversion from Y'CbCr to RGB: the factor of Y', and the codes of black and of zero chroma.
-  struct Video {
-    double luma, black, zero;
-  };
-  std::optional<Video> video() const;
   // Whether the transparent surroundings of an image with that extent become visible.
   bool shows_around(const LXRect& extent) const { return is_alpha_biased() && !LXRectIsInfinite(extent); }
 
   // The simplest form that can express it, which decides the kernel.
-  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, Gray, Gamut, M3x3, Video, M3x4, General };
+  enum class Form { RRRA, Diagonal, Diagonal4, M3x1, M3x3, M3x4, General };
   Form form() const;
   bool is_4x3() const;  // General, with alpha left alone and no bias
 };

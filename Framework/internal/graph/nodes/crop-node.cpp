@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/sides.h"
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
 #include "graph/nodes/clamp-node.h"
@@ -35,18 +36,14 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
 
 LXRect CropNode::cutting(const LXRect& rect, const LXRect& picture) {
   if (LXRectIsInfinite(picture)) return rect;
-  const LXRect beyond = pixels_around(picture);
-  const auto side = [](double from, double to, double start, double end, double below, double above) {
+  const auto side = [](Side cut, Side own, Side beyond) -> Side {
     // A side that leaves almost nothing of the outermost pixel counts as cutting it off.
-    if (from <= start + kSnap && std::floor(from + kSnap) <= below) from = std::min(from, below);
-    if (to >= end - kSnap && std::ceil(to - kSnap) >= above) to = std::max(to, above);
-    return std::pair(from, to - from);
+    if (cut.from <= own.from + kSnap && std::floor(cut.from + kSnap) <= beyond.from)
+      cut.from = std::min(cut.from, beyond.from);
+    if (cut.to >= own.to - kSnap && std::ceil(cut.to - kSnap) >= beyond.to) cut.to = std::max(cut.to, beyond.to);
+    return cut;
   };
-  const auto [x, width] = side(LXRectGetMinX(rect), LXRectGetMaxX(rect), LXRectGetMinX(picture), LXRectGetMaxX(picture),
-                               LXRectGetMinX(beyond), LXRectGetMaxX(beyond));
-  const auto [y, height] = side(LXRectGetMinY(rect), LXRectGetMaxY(rect), LXRectGetMinY(picture),
-                                LXRectGetMaxY(picture), LXRectGetMinY(beyond), LXRectGetMaxY(beyond));
-  return {x, y, width, height};
+  return by_sides(side, rect, picture, pixels_around(picture));
 }
 
 // With a tolerance, because merged crops may be a little off whole pixels by rounding.

@@ -8,7 +8,6 @@
 #include "core/hash.h"
 #include "core/log.h"
 #include "core/print.h"
-#include "core/settings.h"
 #include "graph/nodes/node-kernels.vlkl.h"
 #include "values/argument-digest.h"
 #include "values/buffer.h"
@@ -90,35 +89,33 @@ static std::string words_for_constant(const Ref<BWObject>& value) {
   return number && number->isFloating() ? bwFormat("%g", number->doubleValue()) : value->description();
 }
 
-void print_kernel_constants(FILE* f, const Kernel& kernel, char gap) {
+static void print_kernel_constants(FILE* f, const Kernel& kernel) {
   if (const BWDictionary* constants = kernel.quarnConstants())
-    for (const auto& [key, value] : *constants) fprintf(f, "%c%s=%s", gap, key, words_for_constant(value));
+    for (const auto& [key, value] : *constants) fprintf(f, "\n%s=%s", key, words_for_constant(value));
+}
+
+void print_kernel_arguments(FILE* f, const Kernel& kernel, std::span<const Ref<Object>> arguments, const NodeText& how,
+                            bool namesInputs) {
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const auto* input = dynamic_cast<const GraphObject*>(arguments[i].get());
+    if (input && !namesInputs) continue;
+    const char* name = kernel.argument_name(static_cast<int32_t>(i));
+    fprintf(f, "%s%s", !how.compact ? "\n" : i ? "," : "(", name ? name : "");
+    if (input && how.numbers && how.numbers->contains(input)) fprintf(f, "=(%d)", how.numbers->at(input));
+    if (input || !arguments[i]) continue;
+    fprintf(f, "=");
+    arguments[i]->print(f, 0);
+  }
+  if (how.compact && !arguments.empty()) fprintf(f, ")");
+  if (!how.compact) print_kernel_constants(f, kernel);
 }
 
 void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
   fprintf(f, "%s %s", word(), kernel_->name());
-  const bool warp = type() == Type::WarpKernelNode;
-  const size_t count = arguments_.size() - (warp && kernel_->type() == Type::WarpKernel && !arguments_.empty());
-  for (size_t i = 0; i < count; ++i) {
-    const char* name = kernel_->argument_name(static_cast<int32_t>(i));
-    fprintf(f, "%s%s", !how.compact ? "\n" : i ? "," : "(", name ? name : "");
-    const Object* argument = arguments_[i].get();
-    if (!argument) continue;
-    if (!is_any_TypeNode(argument->type())) {
-      fprintf(f, "=");
-      argument->print(f, 0);
-    } else if (!warp) {
-      const auto* node = static_cast<const Node*>(argument);
-      const auto number = how.numbers ? how.numbers->find(node) : decltype(how.numbers->end()){};
-      if (VL_GRAPHVIZ_INTERNAL())
-        fprintf(f, "=(%d)", node->index());
-      else if (how.numbers && number != how.numbers->end())
-        fprintf(f, "=(%d)", number->second);
-    }
-  }
-  if (how.compact) return void(count && std::fputc(')', f));
-  print_kernel_constants(f, *kernel_, '\n');
-  print_details(f);
+  std::span<const Ref<Object>> shown = arguments_;
+  if (kernel_->type() == Type::WarpKernel && !shown.empty()) shown = shown.first(shown.size() - 1);
+  print_kernel_arguments(f, *kernel_, shown, how);
+  if (!how.compact) print_details(f);
 }
 
 ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -208,9 +205,9 @@ void GeneralKernelNode::add_to_kernel_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(groups.any()));
 }
 
-void GeneralKernelNode::Groups::print(FILE* f, char gap) const {
+void GeneralKernelNode::Groups::print(FILE* f) const {
   const auto print = [&](const char* name, const std::array<int32_t, 3>& v) {
-    if (all(v)) fprintf(f, "%c%s=(%d,%d,%d)", gap, name, v[0], v[1], v[2]);
+    if (all(v)) fprintf(f, "\n%s=(%d,%d,%d)", name, v[0], v[1], v[2]);
   };
   print("threadsPerGroup", threadsPerGroup);
   print("threadgroupsPerGrid", threadgroupsPerGrid);
@@ -218,7 +215,7 @@ void GeneralKernelNode::Groups::print(FILE* f, char gap) const {
 
 void GeneralKernelNode::print_details(FILE* f) const {
   ImageKernelNode::print_details(f);
-  groups.print(f, '\n');
+  groups.print(f);
 }
 
 Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {

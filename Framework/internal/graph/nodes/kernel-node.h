@@ -1,5 +1,7 @@
 // Nodes that apply a kernel to a list of arguments. Some of the arguments are nodes, and those are the children.
 #pragma once
+#include <span>
+
 #include "graph/node.h"
 #include "kernel/kernel.h"
 #include "values/vector.h"
@@ -153,7 +155,7 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   struct Groups {  // the threadgroups of a compute kernel that chooses them itself; all 0 otherwise
     std::array<int32_t, 3> threadsPerGroup{}, threadgroupsPerGrid{};
     bool any() const { return all(threadsPerGroup) || all(threadgroupsPerGrid); }
-    void print(FILE*, char gap) const;  // prints the chosen numbers, each after `gap`
+    void print(FILE*) const;  // those that are chosen, each on a line
     static bool all(const std::array<int32_t, 3>& v) { return v[0] && v[1] && v[2]; }
   };
   // `imageExtents`: the extents that the image arguments have in the recipe.
@@ -190,7 +192,9 @@ Ref<Node> reaching_over(Ref<Node>, const LXRect&);
 // is none.
 int32_t image_over_background(const Kernel&);
 
-void print_kernel_constants(FILE*, const Kernel&, char gap);  // prints each constant after `gap`
+// The arguments of a kernel's image or node: in brackets, or for a drawing each on a line, with the kernel's constants.
+void print_kernel_arguments(FILE*, const Kernel&, std::span<const Ref<Object>>, const NodeText&,
+                            bool namesInputs = true);
 
 // A node's operation as a colour kernel over its child.
 Ref<Node> color_kernel(const ColorKernel&, const NodeWithChild&, std::initializer_list<Ref<Vector>> values = {});

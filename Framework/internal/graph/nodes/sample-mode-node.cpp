@@ -72,35 +72,24 @@ static const Node* source_of_pixels(const Node& node) {
   return picks || node.keeps_pixels(i) ? node.child(i) : nullptr;
 }
 
-std::optional<Affine> placement_of_nearest(const Node* node) {
-  Affine placement;
+bool is_sampled_nearest(const Node* node) {
   for (; node; node = source_of_pixels(*node)) {
     const auto* how = object_cast<SampleModeNode>(node);
     const auto* leaf = dynamic_cast<const LeafNode*>(node);
-    if (how ? how->mode() == SampleMode::Nearest : leaf && leaf->modes().nearest) return placement;
-    if (how || leaf) return {};
-    if (const auto* affine = object_cast<AffineNode>(node)) placement = affine->transform() * placement;
+    if (how || leaf) return how ? how->mode() == SampleMode::Nearest : leaf->modes().nearest;
   }
-  return {};
+  return false;
 }
 
-// Samples in the orientation in which the pixels are stored, so that halfway between two pixels always the same one is
-// taken.
-Ref<Node> nearest_where_stored(Ref<Node> node, const Affine& placement) {
-  if (placement.isIdentity()) return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
-  return make<SampleModeNode>(make<AffineNode>(std::move(node), placement.inverse()), SampleMode::Nearest);
-}
-
-Ref<Node> sampled_nearest(Ref<Node> node, const Affine& placement) {
-  return AffineNode::append_to_tree(nearest_where_stored(std::move(node), placement), placement);
+Ref<Node> sampled_nearest(Ref<Node> node) {
+  return SampleModeNode::append_to_tree(std::move(node), SampleMode::Nearest);
 }
 
 Ref<Node> stored_as_sampled(Ref<Node> node, NoopReason reason, ImageIndex holder) {
-  const auto nearest = placement_of_nearest(node.get());
+  const bool nearest = is_sampled_nearest(node.get());
   const auto stored = make<NoopNode>(std::move(node), reason);
   stored->set_holder(holder);
-  node = stored;
-  return nearest ? sampled_nearest(std::move(node), *nearest) : node;
+  return nearest ? sampled_nearest(stored) : stored;
 }
 
 }  // namespace VL

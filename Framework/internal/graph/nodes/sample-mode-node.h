@@ -1,7 +1,5 @@
 // Sets the mode in which its child is sampled.
 #pragma once
-#include <optional>
-
 #include "core/geometry.h"
 #include "core/modes.h"
 #include "graph/nodes/noop-node.h"
@@ -38,14 +36,15 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   static const char* name_for_sample_mode(SampleMode);
 };
 
-// If the node's pixels come from a source that is sampled without interpolation: the transform from the source's pixels
-// to the node's. Empty for others, and for composites.
-std::optional<Affine> placement_of_nearest(const Node*);
-// Nearest sampling for nodes whose source is sampled without interpolation, since an intermediate would be
-// interpolated. `sampled_nearest` returns a node in the same coordinates, `nearest_where_stored` one in those of the
-// source's pixels.
-Ref<Node> sampled_nearest(Ref<Node>, const Affine& placement);
-Ref<Node> nearest_where_stored(Ref<Node>, const Affine& placement);
+inline bool is_nearest(const Node* node) {
+  const auto* mode = object_cast<SampleModeNode>(node);
+  return mode && mode->mode() == SampleMode::Nearest;
+}
+
+// Whether the node's pixels come from a source that is sampled without interpolation. False for composites.
+bool is_sampled_nearest(const Node*);
+// Nearest sampling for a node made from such a source, since an intermediate would be interpolated.
+Ref<Node> sampled_nearest(Ref<Node>);
 // Stores a node in an intermediate that is sampled like the node's source.
 Ref<Node> stored_as_sampled(Ref<Node>, NoopReason, ImageIndex holder = 0);
 

@@ -103,8 +103,6 @@ void ProgramNode::create_program_and_arguments(Context& context, const std::stri
   const auto* affine = object_cast<AffineNode>(root_.get());
   Node& top = affine ? *affine->child(0) : *root_;
   vertex_ = affine ? affine->transform().inverse() : Affine();
-  coordinates_ = Coordinates(*this, vertex_.applyToRect(roi()), top, NodePath(affine ? 1 : 0, 0));
-  vertex_ = vertex_ * coordinates_.from_nodes();
   for (int32_t i = 0; i < context.traits().vertexArguments; ++i) arguments_.push_back(make<Vector>(vertex_));
   compare_readings();
   kernelDigest_ = compute_kernel_digest(context);

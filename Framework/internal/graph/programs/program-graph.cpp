@@ -84,11 +84,6 @@ class Builder {
 
 bool reads_between_pixels(const Node& node, int32_t child) { return node.is_warp() && !node.keeps_pixels(child); }
 
-bool is_nearest(const Node* node) {
-  const auto* how = object_cast<SampleModeNode>(node);
-  return how && how->mode() == SampleMode::Nearest;
-}
-
 // Fusing a node that resamples also fuses what it resamples, because the program isn't cut there, however many inputs
 // it has. Returns how many more input textures that takes.
 int32_t extra_textures(const Node& node) {

@@ -87,11 +87,6 @@ bool ProgramNode::child_type_is_image(int32_t i) const {
   return in && !in->path.empty() && above(*in)->child_type_is_image(index_of(in->path.back()));
 }
 
-static bool is_nearest(const Node* node) {
-  const auto* mode = object_cast<SampleModeNode>(node);
-  return mode && mode->mode() == SampleMode::Nearest;
-}
-
 bool ProgramNode::child_can_sample_nearest(int32_t i) const {
   const Input* in = input(i);
   if (!in || in->path.empty()) return false;
@@ -102,20 +97,6 @@ bool ProgramNode::child_can_sample_nearest(int32_t i) const {
     node = node->child(index_of(step));
   }
   return true;
-}
-
-std::optional<Affine> ProgramNode::pixel_mapping_of(int32_t i) const {
-  const Input* in = input(i);
-  if (!in) return {};
-  Affine way;
-  const Node* node = root_.get();
-  for (const char32_t step : in->path) {
-    const std::optional<Affine> further = node->pixel_mapping(index_of(step));
-    if (!further) return {};
-    way = way * *further;
-    node = node->child(index_of(step));
-  }
-  return way;
 }
 
 // Whether a read may mix neighbouring pixels of the input: below a transform, a warp, a clamp or a kernel's sampler.

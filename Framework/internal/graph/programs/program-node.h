@@ -2,7 +2,6 @@
 // are read directly.
 #pragma once
 #include <functional>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -11,7 +10,6 @@
 #include "core/geometry.h"
 #include "core/queue.h"
 #include "graph/node.h"
-#include "graph/programs/coordinates.h"
 #include "graph/programs/node-map.h"
 
 namespace VL {
@@ -50,7 +48,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   LXRect part_of(const LXRect& place, const LXRect& piece) const;
   Affine from_pixels_of(const LXRect& place) const;
   const Affine& vertex() const { return vertex_; }  // from the root's coordinates to the program's
-  const Coordinates& coordinates() const { return coordinates_; }
 
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) override;
   // The regions of input i that the program reads to compute a rectangle.
@@ -89,9 +86,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
 
   // How input i is read.
   bool child_can_sample_nearest(int32_t i) const;  // whether it is only read at the centres of its pixels
-  // Maps an output pixel to the pixel of input i from which it is computed. Empty if there are several, or if a pixel
-  // is used several times.
-  std::optional<Affine> pixel_mapping_of(int32_t i) const;
   bool child_type_is_image(int32_t i) const override;
   int32_t input_at(NodePathView) const;  // the input at that path, or -1
 
@@ -153,7 +147,6 @@ class ProgramNode final : public Node, InstanceCounted<Type::ProgramNode> {
   // For each input that is read several times: a digest of the regions that this read uses.
   std::vector<uint64_t> readings_;
   Affine vertex_;
-  Coordinates coordinates_;
 
   const Queue queue_;  // the members below are written on this queue
   Ref<MainProgram> program_;

@@ -7,19 +7,14 @@
 
 namespace VL {
 
-Coordinates ProgramReader::moved_by(const Node& warp) const {
-  return coordinates_.below(program_, warp, path_ + U'\0');
-}
-
 Ref<TextureSampler> ProgramReader::texture(int32_t input) const {
-  return make<TextureSampler>(Ref<Node>(program_.child(input)), input, coordinates_.to_nodes(), LXRect(),
-                              SampleMode::Point, EdgeMode::Default);
+  return make<TextureSampler>(Ref<Node>(program_.child(input)), input, Affine(), LXRect(), SampleMode::Point,
+                              EdgeMode::Default);
 }
 
 Ref<const KernelNode> ProgramReader::kernel(Node& node) {
-  const Ref<Node> seen = coordinates_.seen(node, node.type() == Type::AffineNode ? moved_by(node) : Coordinates());
-  Ref<Node> form = seen->convert_to_kernel_node(context_);
-  if (!form) form = seen;
+  Ref<Node> form = node.convert_to_kernel_node(context_);
+  if (!form) form = Ref<Node>(&node);
   if (is_kernel_node(form->type())) return static_cast<const KernelNode*>(form.get());
   failed_ = true;
   return nullptr;

@@ -2,7 +2,6 @@
 // of a kernel gets.
 #pragma once
 #include <string>
-#include <utility>
 
 #include "device/main-program.h"
 #include "graph/nodes/kernel-node.h"
@@ -32,10 +31,7 @@ class ProgramReader {
  public:
   // The root's transform is the vertex transform, and no part of the tree.
   ProgramReader(const ProgramRequest& request, Context& context)
-      : program_(request.program),
-        context_(context),
-        path_(request.affine ? 1 : 0, 0),
-        coordinates_(program_.coordinates()) {}
+      : program_(request.program), context_(context), path_(request.affine ? 1 : 0, 0) {}
 
   // The input at the current path, or -1 if that is a node of the program.
   int32_t input() const { return program_.input_at(path_); }
@@ -76,25 +72,15 @@ class ProgramReader {
     path_.pop_back();
   }
 
-  // Runs the block with the warp's child as the current path, in the coordinates of that child.
-  template <class Block>
-  void beyond(const Node& warp, Block&& block) {
-    const Coordinates above = std::exchange(coordinates_, moved_by(warp));
-    below(0, std::forward<Block>(block));
-    coordinates_ = above;
-  }
-
   bool failed() const { return failed_; }  // something has no kernel, or an argument leads to no input
 
  private:
-  Coordinates moved_by(const Node& warp) const;
   bool find_child(const KernelNode&, int32_t child, KernelParameter&);
   void find_sampler(const KernelNode&, int32_t child, KernelParameter&) const;
 
   const ProgramNode& program_;
   Context& context_;
-  NodePath path_;  // of the current node, from the program's root
-  Coordinates coordinates_;
+  NodePath path_;  // as the program's inputs have it
   bool failed_ = false;
 };
 

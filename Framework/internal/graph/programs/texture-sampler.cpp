@@ -2,6 +2,7 @@
 
 #include "core/print.h"
 #include "device/context.h"
+#include "graph/nodes/sample-mode-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/programs/program-node.h"
 
@@ -12,12 +13,6 @@ const LeafNode* leaf(const Node* node) { return dynamic_cast<const LeafNode*>(no
 
 const char* name(EdgeMode m) {
   return m == EdgeMode::Black ? "edge_black" : m == EdgeMode::Clamp ? "edge_clamp" : "edge_unknown";
-}
-const char* name(SampleMode m) {
-  return m == SampleMode::Point     ? "point"
-         : m == SampleMode::Nearest ? "nearest"
-         : m == SampleMode::Linear  ? "linear"
-                                    : "unknown";
 }
 
 }  // namespace
@@ -54,7 +49,7 @@ void TextureSampler::print(FILE* f, int) const {
   fprintf(f, "node%d", node ? node->index() : 0);
   const LeafNode* source = leaf(node.get());
   if (source && source->texture().format) fprintf(f, " %s", name_for_format(source->texture().format));
-  fprintf(f, " %s %s transform:", name(edgeMode), name(sampleMode));
+  fprintf(f, " %s %s transform:", name(edgeMode), SampleModeNode::name_for_sample_mode(sampleMode));
   if (affine == Affine())
     fprintf(f, "identity");
   else

@@ -42,15 +42,6 @@ Ref<Node> ConvertNode::append_to_tree(Ref<Node> child, ConvertType c) {
   return endless ? node : CropNode::append_to_tree(std::move(node), extent, true);
 }
 
-// Whether `out` lies inside `in`.
-static bool contains(const IRect& in, const IRect& out) {
-  if (in == IRectInfinite || out == IRectNull) return true;
-  if (in == IRectNull || out == IRectInfinite) return false;
-  const auto end = [](int32_t start, uint64_t size) { return start + static_cast<int64_t>(size); };
-  return out.x >= in.x && out.y >= in.y && end(out.x, out.width) <= end(in.x, in.width) &&
-         end(out.y, out.height) <= end(in.y, in.height);
-}
-
 static Processor converter(const Node& child, ConvertType c) {
   Processor p;
   p.name = name_for_conversion(c);
@@ -63,7 +54,7 @@ static Processor converter(const Node& child, ConvertType c) {
   p.callback = [c](const ProcessorCall& call) {
     const ProcessorPixels& from = call.inputs[0];
     const IRect in = IRectFromLXRect(from.region), out = IRectFromLXRect(call.output.region);
-    if (!from.surface || !contains(in, out)) return;
+    if (!from.surface || !LXRectContainsRect(LXRectFromIRect(in), LXRectFromIRect(out))) return;
     const int64_t x = in == IRectInfinite ? 0 : in.x, y = in == IRectInfinite ? 0 : in.y;
     convert_buffer(call.context, from.surface, out.x - x, out.y - y, nullptr, call.output.surface, c);
   };

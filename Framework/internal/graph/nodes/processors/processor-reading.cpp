@@ -1,7 +1,5 @@
 #include "graph/nodes/processors/processor-reading.h"
 
-#include <algorithm>
-
 #include "Quarn/KernelBank.h"
 #include "core/hash.h"
 #include "core/settings.h"
@@ -23,13 +21,7 @@ const ProcessorReading& ProcessorReading::of_node() const { return first ? first
 LXRect ProcessorReading::region_of_node(const LXRect& region) const {
   if (LXRectIsEmpty(region)) return region;
   if (LXRectIsInfinite(window)) return first ? first->region_of(0, region) : region;
-  const auto side = [](double from, double to, double start, double end) {
-    from = std::clamp(from, start, end - 1);
-    return std::pair(from, std::clamp(to, from + 1, end) - from);
-  };
-  const auto [x, width] = side(region.x, LXRectGetMaxX(region), window.x, LXRectGetMaxX(window));
-  const auto [y, height] = side(region.y, LXRectGetMaxY(region), window.y, LXRectGetMaxY(window));
-  const LXRect seen{x, y, width, height};
+  const LXRect seen = clamped_region(region, window);
   return first ? first->region_of(0, seen) : placement.inverse().applyToRect(seen);
 }
 

@@ -4,6 +4,8 @@
 
 #include "core/hash.h"
 #include "core/host.h"
+#include "core/print.h"
+#include "core/sides.h"
 
 namespace VL {
 
@@ -21,6 +23,13 @@ std::string SourceModes::words() const {
   if (nearest) words += " nearestsampling";
   if (cache) words += " cache";
   return words;
+}
+
+void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& otherwise) {
+  if (digest)
+    fprintf(f, " content:%016llX", digest);
+  else
+    fprintf(f, "%s", otherwise);
 }
 
 LeafNode::LeafNode(ImageIndex image, ImageLeafContentDigest content, PixelFormat requested, ISize size,
@@ -43,12 +52,6 @@ void LeafNode::add_modes_to_hash(XXHashHelper& hash) const {
   hash.add(modes_.edge);
   hash.add(uint32_t{modes_.nearest});
   hash.add(uint32_t{texture_.srgb});
-}
-
-bool LeafNode::repeats_edge_pixels() const {
-  const PixelFormat f = texture_.format;
-  if (!format_is_ycc_biplanar(f) || format_is_ycc_444(f)) return true;
-  return size_.width % 2 == 0 && (size_.height % 2 == 0 || !format_is_ycc_420(f));
 }
 
 vec2 LeafNode::chroma_scale(PixelFormat format, ISize luma, ISize chroma) {
@@ -88,21 +91,17 @@ LXRect in_whole_groups(const LXRect& r, PixelFormat f) {
   return Rectangle(groups).scale(across, up);
 }
 
-// Clamps a range to the source. A range outside becomes the edge pixel that is repeated there.
-void clampSide(double& start, double& length, double sourceStart, double sourceLength) {
-  const double end = sourceStart + sourceLength, from = std::clamp(start, sourceStart, end - 1);
-  length = std::clamp(start + length, from + 1, end) - from;
-  start = from;
-}
-
 }  // namespace
 
 LXRect clamped_region(const LXRect& rect, const LXRect& source) {
-  LXRect region = LXRectFromIRect(IRectFromLXRect(rect));
+  const LXRect region = LXRectFromIRect(IRectFromLXRect(rect));
   if (LXRectIsInfinite(region)) return source;
-  clampSide(region.x, region.width, source.x, source.width);
-  clampSide(region.y, region.height, source.y, source.height);
-  return region;
+  // A region outside becomes the edge pixels that are repeated there.
+  const auto side = [](Side read, Side source) -> Side {
+    const double from = std::clamp(read.from, source.from, source.to - 1);
+    return {from, std::clamp(read.to, from + 1, source.to)};
+  };
+  return by_sides(side, region, source);
 }
 
 void LeafNode::add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect& rect, const parentROI& parent) {

@@ -207,10 +207,8 @@ void LXNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
 
 void LXNode::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "LXImageRef");
-  if (contentDigest_)
-    fprintf(f, " content:%016llX", contentDigest_);
-  else
-    fprintf(f, " %p(%d)", static_cast<const void*>(image_.get()), LXImageGetIdentifier(image_));
+  print_identity(f, contentDigest_,
+                 bwFormat(" %p(%d)", static_cast<const void*>(image_.get()), LXImageGetIdentifier(image_)));
   fprintf(f, " %s%s%s", texture_.srgb ? "s" : "", name_for_format(sourceFormat_), modes_.words());
 }
 

@@ -10,36 +10,10 @@
 #include "surface/planes.h"
 
 namespace VL {
-namespace {
 
-IRect intersection(const IRect& a, const IRect& b) {
+static IRect intersection(const IRect& a, const IRect& b) {
   return IRectFromLXRect(LXRectIntersection(LXRectFromIRect(a), LXRectFromIRect(b)));
 }
-
-// In 4:2:2 formats two pixels share their chroma. If the width is odd, a provider may leave out the last Cr, as it
-// follows the last visible pixel. This fills in the Cr of the pair before.
-class LastPairs {
- public:
-  LastPairs(uint8_t* memory, uint64_t rowBytes, const IRect& r, PixelFormat f)
-      : rowBytes_(rowBytes), rows_(format_is_ycc_422(f) && !format_is_ycc_biplanar(f) && r.width % 2 ? r.height : 0) {
-    const bool lumaIsFirst = f == kVLFormatYCbYCr8 || f == kVLFormatYCbYCr8f;
-    last_ = memory + 2 * r.width + (lumaIsFirst ? 1 : 0);
-    hasOthers_ = r.width > 1;
-    for (uint64_t y = 0; y < rows_; y++) last_[y * rowBytes_] = kNone;
-  }
-  void complete() const {
-    for (uint64_t y = 0; y < rows_; y++)
-      if (uint8_t& cr = last_[y * rowBytes_]; cr == kNone) cr = hasOthers_ ? *(&cr - 4) : 128;
-  }
-
- private:
-  static constexpr uint8_t kNone = 1;  // marks a missing Cr; otherwise only pure cyan in full range has this value
-  const uint64_t rowBytes_, rows_;
-  uint8_t* last_;
-  bool hasOthers_;
-};
-
-}  // namespace
 
 // The bytes of a row. If two pixels share their chroma, the last pair is always stored whole.
 size_t ProviderFiller::rowOf(uint64_t width) const {
@@ -49,11 +23,9 @@ size_t ProviderFiller::rowOf(uint64_t width) const {
 // The memory is cleared first, since it may have held another image, and the provider may leave out pixels.
 void ProviderFiller::ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect& r) const {
   ClearRows(memory, r.height, rowBytes, PixelFormatType_from_format(source), plane);
-  const LastPairs pairs(memory, rowBytes, r, source);
   // Pixels with three channels are written to the end of the memory, so that each row can be widened in place.
   uint8_t* written = memory + (widens() ? 2 * r.width : 0);
   provider(written, plane, rowBytes, r.x, r.y, r.width, r.height);
-  pairs.complete();
   if (widens())
     PixwayConvert_RGB16UtoRGBA16U({written, r.height, r.width, rowBytes}, 65535, {memory, r.height, r.width, rowBytes});
 }
@@ -73,13 +45,6 @@ struct ProviderFiller::Rows {
     return base + static_cast<uint64_t>(part.y - rect.y) * rowBytes + static_cast<size_t>(part.x - rect.x) * pixel;
   }
 };
-void ProviderFiller::copyShared(const Rows& from, const Rows& to) const {
-  const IRect part = intersection(from.rect, to.rect);
-  if (part == IRectNull) return;
-  const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
-  for (uint64_t y = 0; y < part.height; y++)
-    std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * from.rowBytes, rowOf(part.width));
-}
 
 void ProviderFiller::makeRoom(std::vector<uint8_t>& memory, const IRect& tile, uint64_t bytes) const {
   if (bytes <= memory.size()) return;
@@ -94,22 +59,17 @@ void ProviderFiller::makeRoom(std::vector<uint8_t>& memory, const IRect& tile, u
 // Copies through memory for one tile, because a provider is only asked for whole tiles, and may write all bytes of its
 // rows.
 void ProviderFiller::copyTiles(const Rows& to) const {
+  const size_t pixel = format_bytes_per_pixel(widens() ? requested : source);
   std::vector<uint8_t> memory;
-  for (size_t i = 0; i < tiles.size(); i++) {
-    const IRect& tile = tiles[i];
+  for (const IRect& tile : tiles) {
     const IRect part = intersection(tile, to.rect);
     if (part == IRectNull || !part.width || !part.height) continue;
-    if (i < made.size() && made[i]) {
-      SurfaceApplyPlaneReadOnlyBlock(made[i].surface(),
-                                     [&](uint8_t* base, size_t, uint64_t, uint64_t, uint64_t rowBytes) {
-                                       copyShared({base, rowBytes, tile}, to);
-                                     });
-      continue;
-    }
     const uint64_t tileRow = rowOf(tile.width);
     makeRoom(memory, tile, tileRow * tile.height);
     ask(memory.data(), 0, tileRow, tile);
-    copyShared({memory.data(), tileRow, tile}, to);
+    const Rows from{memory.data(), tileRow, tile};
+    for (uint64_t y = 0; y < part.height; y++)
+      std::memcpy(to.at(part, pixel) + y * to.rowBytes, from.at(part, pixel) + y * tileRow, rowOf(part.width));
   }
 }
 

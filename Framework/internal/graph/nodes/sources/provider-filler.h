@@ -9,8 +9,7 @@ struct ProviderFiller {
   std::string client;
   ProviderBlock provider;
   PixelFormat source, requested;
-  std::vector<IRect> tiles;      // the provider is asked for whole tiles; none: for exactly the requested pixels
-  std::vector<SurfaceUse> made;  // surfaces of those tiles that exist already
+  std::vector<IRect> tiles;  // the provider is asked for whole tiles; none: for exactly the requested pixels
 
   bool operator()(const Ref<Plexa>&, const IRect&) const;
 
@@ -20,7 +19,6 @@ struct ProviderFiller {
   size_t rowOf(uint64_t width) const;
   IRect ofPlane(IRect, size_t plane) const;
   void ask(uint8_t* memory, uint64_t plane, uint64_t rowBytes, const IRect&) const;
-  void copyShared(const Rows& from, const Rows& to) const;
   void makeRoom(std::vector<uint8_t>& memory, const IRect& tile, uint64_t bytes) const;
   void copyTiles(const Rows& to) const;
 };

@@ -74,23 +74,23 @@ SurfaceContent ProviderNode::contentOf(uint64_t frame, const IRect& rect) const 
 }
 
 SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& pixels) const {
+  // An image that can only be provided as a whole is kept for its other parts.
   const IRect all{0, 0, size_.width, size_.height};
-  ProviderFiller filler{clientName(), provider_.write, provider_.format, texture_.format, {}, {}};
+  const SurfaceUse whole = is_made_whole() && rect != all ? surfaceOf(frame, all, pixels) : SurfaceUse();
+  ProviderFiller filler{clientName(), provider_.write, provider_.format, texture_.format, {}};
   if (plane_count() == 1 && !lies_in_memory()) {
     filler.tiles = is_one_tile() ? std::vector{all} : tilesIn(rect);
     // A request for exactly one tile needs no copy.
     if (std::ranges::find(filler.tiles, rect) != filler.tiles.end()) filler.tiles.clear();
-    // An image that can only be provided as a whole is kept for its other parts.
-    if (is_made_whole() && !filler.tiles.empty()) filler.made.push_back(surfaceOf(frame, all, pixels));
   }
-  return GetSurfaceFromClient(
-      clientName(), contentOf(frame, rect), provider_.fillQueue, [&](const Ref<Plexa>& surface) {
-        pixels = rect.width * rect.height;
-        const bool filled = filler(surface, rect);
-        if (!filler.made.empty() && filler.made[0] && !GetValidSurfaceFromCache(contentOf(frame, all), 1))
-          ForgetSurfaceContent(surface);
-        return filled;
-      });
+  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), provider_.fillQueue,
+                              [&](const Ref<Plexa>& surface) {
+                                pixels = rect.width * rect.height;
+                                if (!whole) return filler(surface, rect);
+                                CopySurfacePart(whole.surface(), rect, surface, {0, 0, rect.width, rect.height});
+                                if (!GetValidSurfaceFromCache(contentOf(frame, all), 1)) ForgetSurfaceContent(surface);
+                                return true;
+                              });
 }
 
 Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
@@ -126,39 +126,6 @@ SurfaceUse ProviderNode::tileSurface(const IRect& tile, uint64_t frame, uint64_t
   return kept ? std::move(kept) : surfaceOf(frame, tile, pixels);
 }
 
-SurfaceUse ProviderNode::surfaceOfNewTiles(const Context& context, const IRect& rect, uint64_t& pixels) const {
-  const uint64_t frame = context.frameNumber;
-  IRect held;
-  if (SurfaceUse kept = GetFilledSurfaceAround(contentOf(frame, rect), held))
-    return in_place(context, std::move(kept), held, rect);
-  const auto isInside = [&](const IRect& tile) {
-    return LXRectContainsRect(LXRectFromIRect(rect), LXRectFromIRect(tile));
-  };
-  const auto isMost = [&](uint64_t some) { return 2 * some > rect.width * rect.height; };
-
-  ProviderFiller filler{clientName(), provider_.write, provider_.format, texture_.format, tilesIn(rect), {}};
-  uint64_t inside = 0, fresh = 0;
-  for (const IRect& tile : filler.tiles) inside += isInside(tile) ? tile.width * tile.height : 0;
-  if (!isMost(inside)) return {};
-  for (const IRect& tile : filler.tiles) {
-    filler.made.push_back(kept_part(contentOf(frame, tile)));
-    if (!filler.made.back() && isInside(tile)) fresh += tile.width * tile.height;
-  }
-  if (!isMost(fresh)) return {};
-  for (size_t i = 0; i < filler.tiles.size(); i++) {
-    if (filler.made[i] || isInside(filler.tiles[i])) continue;
-    uint64_t made = 0;
-    filler.made[i] = surfaceOf(frame, filler.tiles[i], made);
-    if (!filler.made[i]) return {};
-    pixels += made;
-  }
-  return GetSurfaceFromClient(clientName(), contentOf(frame, rect), provider_.fillQueue,
-                              [&](const Ref<Plexa>& surface) {
-                                pixels += fresh;
-                                return filler(surface, rect);
-                              });
-}
-
 void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   if (contentDigest_) {
     hash.add(contentDigest_);
@@ -172,10 +139,8 @@ void ProviderNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
 
 void ProviderNode::print_for_graph_core(FILE* f, const NodeText& text) const {
   const char separator = text.compact ? ' ' : '\n';
-  if (contentDigest_)
-    fprintf(f, "provider content:%016llX", contentDigest_);
-  else
-    fprintf(f, "provider %d", imageIndex_);
+  fprintf(f, "provider");
+  print_identity(f, contentDigest_, bwFormat(" %d", imageIndex_));
   if (!provider_.name.empty()) fprintf(f, ":%s", provider_.name.substr(0, 63));
   fprintf(f, " %s%s %ldx%ld", texture_.srgb ? "s" : "", name_for_format(provider_.format), size_.width, size_.height);
   if (grid().columns())

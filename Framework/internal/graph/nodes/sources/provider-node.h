@@ -53,7 +53,6 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   SurfaceUse surfaceForROI(Context&, const LXRect&, Stats&) override;
   uint32_t surfaceFormat() const override;
   SurfaceUse tileSurface(const IRect&, uint64_t frame, uint64_t& pixels) const override;
-  SurfaceUse surfaceOfNewTiles(const Context&, const IRect&, uint64_t& pixels) const override;
   std::string cacheIdentity(uint64_t frame) const override;
 
  private:

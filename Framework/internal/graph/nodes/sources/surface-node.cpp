@@ -132,6 +132,10 @@ void SurfaceNode::add_args_to_hash(XXHashHelper& hash, uint64_t) const {
   add_modes_to_hash(hash);
 }
 
+std::string name_for_surface(const Ref<Plexa>& s) {
+  return bwFormat(" %p(%d) seed:%d", static_cast<const void*>(s.get()), PlexaGetID(s), PlexaGetSeed(s));
+}
+
 std::string name_for_compression(uint32_t code) {
   switch (code >> 24) {
     case '&': return "-compressed";
@@ -144,11 +148,7 @@ std::string name_for_compression(uint32_t code) {
 
 void SurfaceNode::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "Plexa");
-  if (contentDigest_)
-    fprintf(f, " content:%016llX", contentDigest_);
-  else if (surface_)
-    fprintf(f, " %p(%d) seed:%d", static_cast<const void*>(surface_.get()), PlexaGetID(surface_),
-            PlexaGetSeed(surface_));
+  print_identity(f, contentDigest_, surface_ ? name_for_surface(surface_) : "");
   fprintf(f, " %s%s%s%s", texture_.srgb ? "s" : "", name_for_format(format_from_PixelFormatType(code_)),
           name_for_compression(code_), modes_.words());
 }

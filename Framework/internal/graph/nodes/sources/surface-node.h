@@ -50,5 +50,6 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
 
 // The compression that the first character of a surface's format code stands for, such as "-lossy75"; or nothing.
 std::string name_for_compression(uint32_t code);
+std::string name_for_surface(const Ref<Plexa>&);  // with the seed of its content
 
 }  // namespace VL
