@@ -19,7 +19,7 @@ ColorKernelImage::ColorKernelImage(const Kernel& kernel, ObjectArray arguments, 
     fadesAtEdge_ |= child_type_is_image(i) && child(i)->fades_at_edge();
     if (LXRectIsInfinite(picture_)) picture_ = child(i)->picture();
   }
-  if (leastAlpha_ >= 1) opaqueArea_ = LXRectInfinite;
+  if (leastAlpha_ >= 1) coveredArea_ = LXRectInfinite;
   make_digests();
 }
 

@@ -51,7 +51,7 @@ AffineImage::AffineImage(Ref<Image> child, const Affine& m, Quality quality)
       extent_(transform_.applyToRect(childEdge_)),
       quality_(quality) {
   sourcePassthrough_ &= keeps_pixels();
-  opaqueArea_ = transform_.applyToRect(opaqueArea_);
+  coveredArea_ = transform_.applyToRect(coveredArea_);
   picture_ = transform_.applyToRect(picture_);
   fadesAtEdge_ |= !keeps_pixels();
   slantsAtEdge_ |= !transform_.isAxisAligned();
@@ -192,7 +192,7 @@ ClampImage::ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& pictu
     : SameColorsImage(std::move(child), rect, true) {
   picture_ = picture;
   fadesAtEdge_ = slantsAtEdge_ = false;
-  opaqueArea_ = LXRectInfinite;
+  coveredArea_ = LXRectInfinite;
 }
 
 void ClampImage::print_for_graph_core(FILE* f) const {

@@ -127,7 +127,7 @@ ImageWithChild::ImageWithChild(Ref<Image> child)
   sourcePassthrough_ = child_->source_passthrough();
   fadesAtEdge_ = child_->fades_at_edge();
   slantsAtEdge_ = child_->slants_at_edge();
-  opaqueArea_ = child_->opaque_area();
+  coveredArea_ = child_->covered_area();
   picture_ = child_->picture();
 }
 

@@ -87,10 +87,10 @@ class Image : public GraphObject {
   // The pixels with full coverage, without those that this image's edge or an edge below made partly transparent. A
   // clamp repeats these.
   LXRect whole_pixels() const {
-    return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), opaqueArea_);
+    return LXRectIntersection(fadesAtEdge_ ? pixels_within(extent()) : pixels_around(extent()), coveredArea_);
   }
   // The area without pixels that an edge below made partly transparent; infinite if there are none.
-  const LXRect& opaque_area() const { return opaqueArea_; }
+  const LXRect& covered_area() const { return coveredArea_; }
   virtual bool is_warp() const { return false; }
   virtual PixelFormat output_format() const { return kVLFormatNil; }
   // How many times brighter than white the image gets, at most: 1 for standard range, 0 if unknown.
@@ -200,7 +200,7 @@ class Image : public GraphObject {
   // `roi_of_child` with the neighbours that interpolation reads, before the child's extent limits it.
   LXRect sampled_region_of_child(const LXRect&, int32_t i) const;
 
-  LXRect opaqueArea_ = LXRectInfinite, picture_ = LXRectInfinite;
+  LXRect coveredArea_ = LXRectInfinite, picture_ = LXRectInfinite;
 
   ImageDigest digest_ = 0, recipeDigest_ = 0;
   // The images below whose properties and mattes this one inherits; null: its own.

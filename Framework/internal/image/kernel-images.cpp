@@ -57,8 +57,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   }
   be_described_like(child(0));
   if (!alphaOne_)
-    opaqueArea_ =
-        opaque_area_over_children(*this, drawn_, kernel.preserves_alpha() ? std::min(child_count(), 1) : child_count());
+    coveredArea_ =
+        covered_area_over_children(*this, drawn_, kernel.preserves_alpha() ? std::min(child_count(), 1) : child_count());
 }
 
 // In values encoded for an HDR space 1 is the peak, not white, so a headroom says nothing about them.
@@ -199,7 +199,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
       roi_(std::move(roi)) {
   cpuRenderable_ &= runs_on_processor(kernel);
   sourcePassthrough_ = false;
-  opaqueArea_ = opaque_area_over(*child_, drawn_);
+  coveredArea_ = covered_area_over(*child_, drawn_);
   picture_ = LXRectInfinite;
   slantsAtEdge_ = false;
   make_digests();

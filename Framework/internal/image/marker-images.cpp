@@ -9,7 +9,7 @@
 namespace VL {
 
 SampleModeImage::SampleModeImage(Ref<Image> child, SampleMode mode) : SameColorsImage(std::move(child), mode, true) {
-  if (!LXRectIsInfinite(extent())) opaqueArea_ = child_->whole_pixels();
+  if (!LXRectIsInfinite(extent())) coveredArea_ = child_->whole_pixels();
 }
 
 static LXRect grown(const LXRect& r, double by) { return LXRectIntegral(LXRectInset(r, -by, -by)); }

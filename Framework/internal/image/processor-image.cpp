@@ -41,7 +41,7 @@ ProcessorImage::ProcessorImage(std::vector<Ref<Image>> inputs, const LXRect& ext
       processor_(resolved(std::move(processor), children_.size())),
       extent_(extent) {
   make_digests();
-  if (!processor_.alphaOne) opaqueArea_ = opaque_area_over_children(*this, extent_, child_count());
+  if (!processor_.alphaOne) coveredArea_ = covered_area_over_children(*this, extent_, child_count());
 }
 
 LXRect ProcessorImage::region_of_child(const LXRect& rect, int32_t i) const {

@@ -24,7 +24,7 @@ SwitchImage::SwitchImage(std::vector<Ref<Image>> children, Chooser chooser, cons
     headroom_ = first->headroom();
     picture_ = first->picture();
     fadesAtEdge_ = first->fades_at_edge();
-    opaqueArea_ = first->whole_pixels();
+    coveredArea_ = first->whole_pixels();
   }
   // On the CPU, named switches use their first child. What an application's chooser returns isn't known beforehand.
   const auto onProcessor = [](const Ref<Image>& c) { return c->cpu_renderable(); };
