@@ -7,7 +7,7 @@
 #include <mutex>
 #include <set>
 
-#include "Lattix/ColorInSRGB.h"
+#include "Lattix/Color/ColorInSRGB.h"
 #include "Quarn/Device.h"
 #include "Quarn/KernelBank.h"
 #include "core/log.h"

@@ -1,6 +1,6 @@
 #include "Codexa/ConvertedPixels.h"
 
-#include "Lattix/ForeignColors.h"
+#include "Lattix/Color/ForeignColors.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 

@@ -4,8 +4,8 @@
 #include "Codexa/Metadata/FileTexts.h"
 #include "Codexa/PicturesOnDemand.h"
 #include "Codexa/StoredColors.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Lattix/ColorSpace.h"
-#include "Lattix/Matrix3.h"
 
 struct LXFileInfo {
   size_t width = 0, height = 0;

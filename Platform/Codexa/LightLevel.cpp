@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Lattix/FilmLight.h"
+#include "Lattix/Color/FilmLight.h"
 
 // Whether a file's light level is plausible. Some programs always write the curve's maximum, others the reference white
 // with some average. Too low a value clips the highlights, which is worse than a white that is a little too dark.

@@ -1,7 +1,7 @@
 // Colour spaces that a file describes by its primaries and a gamma instead of a profile. Internal to Codexa.
 #pragma once
+#include "Lattix/Color/Matrix3.h"
 #include "Lattix/ColorSpace.h"
-#include "Lattix/Matrix3.h"
 
 inline constexpr LXPrimaries kLXPrimariesOfSRGB{{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}};
 

@@ -4,7 +4,7 @@
 
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageRows.h"
-#include "Lattix/LightCodes.h"
+#include "Lattix/Color/LightCodes.h"
 #include "Pixway/Half.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"

@@ -2,5 +2,5 @@
 #pragma once
 #include <cstdint>
 
-// Decoders write inks and L*a*b* with four components of 16 bits, as Lattix/ForeignColors.h says.
+// Decoders write inks and L*a*b* with four components of 16 bits, as Lattix/Color/ForeignColors.h says.
 enum class LXStoredColors : uint8_t { GrayOrRGB, Inks, Lab };

@@ -5,9 +5,9 @@
 
 #include "Basework/Coder.h"
 #include "Glyphon/DrawAccess.h"
-#include "Lattix/ColorInSRGB.h"
-#include "Lattix/ColorSpaceDefinition.h"
-#include "Lattix/ToneCurve.h"
+#include "Lattix/Color/ColorInSRGB.h"
+#include "Lattix/Color/ColorSpaceDefinition.h"
+#include "Lattix/Color/ToneCurve.h"
 
 BW_CLASS_IMPLEMENT(GYFont, BWObject)
 BW_CLASS_IMPLEMENT(GYFrame, BWObject)

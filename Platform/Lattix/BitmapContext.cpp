@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "Lattix/ColorSteps.h"
+#include "Lattix/Color/ColorSteps.h"
 #include "Lattix/ForeignPixels.h"
 #include "Lattix/PixelRow.h"
 #include "Work/ForEach.h"

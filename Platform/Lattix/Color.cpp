@@ -6,7 +6,7 @@
 #include "Basework/Array.h"
 #include "Basework/Coder.h"
 #include "Basework/Log.h"
-#include "Lattix/ColorSteps.h"
+#include "Lattix/Color/ColorSteps.h"
 #include "Lattix/ForeignPixels.h"
 
 BW_CLASS_IMPLEMENT(LXColor, BWObject)

@@ -5,9 +5,9 @@
 #include <mutex>
 
 #include "Basework/Array.h"
-#include "Lattix/NamedSpaces.h"
-#include "Lattix/Profile.h"
-#include "Lattix/ToneCurve.h"
+#include "Lattix/Color/NamedSpaces.h"
+#include "Lattix/Color/Profile.h"
+#include "Lattix/Color/ToneCurve.h"
 
 BW_CLASS_IMPLEMENT(LXColorSpace, BWObject)
 

@@ -71,7 +71,7 @@ class LXColorSpace : public BWObject {
   struct Definition;
   LXColorSpace();
   explicit LXColorSpace(std::unique_ptr<const Definition>);
-  // Only for this layer, see Lattix/ColorSpaceDefinition.h.
+  // Only for this layer, see Lattix/Color/ColorSpaceDefinition.h.
   const Definition& definition() const { return *definition_; }
   // The same as LXColorSpaceEqualToColorSpace.
   bool isEqual(const BWObject& other) const override;

@@ -1,7 +1,7 @@
 // Converts CMYK and L*a*b* colours of images and of single colours. Only for this layer.
 #pragma once
-#include "Lattix/ForeignColors.h"
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/ForeignColors.h"
+#include "Lattix/Color/Matrix3.h"
 
 class LXForeignPixels {
  public:

@@ -2,8 +2,8 @@
 
 #include <cmath>
 
-#include "Lattix/Profile.h"
-#include "Lattix/ToneCurve.h"
+#include "Lattix/Color/Profile.h"
+#include "Lattix/Color/ToneCurve.h"
 
 static bool describesColors(const LXPrimaries& p) {
   for (const LXChromaticity c : {p.red, p.green, p.blue, p.white})

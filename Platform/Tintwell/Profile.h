@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Basework/Data.h"
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 
 struct TintwellDescription {
   LXPrimaries primaries;

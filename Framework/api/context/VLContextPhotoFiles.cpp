@@ -4,7 +4,7 @@
 
 #include "Codexa/ImageDestination.h"
 #include "Codexa/PhotoCompression.h"
-#include "Lattix/FilmLight.h"
+#include "Lattix/Color/FilmLight.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"

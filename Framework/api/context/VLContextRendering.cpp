@@ -10,9 +10,9 @@
 #include "color/color-tags.h"
 #include "core/complaints.h"
 #include "device/context.h"
-#include "render/own-sources.h"
 #include "render/render-destination.h"
 #include "render/render.h"
+#include "render/textures/own-sources.h"
 #include "values/bitmap.h"
 
 bool VLContext::canRender(const char* method) const {

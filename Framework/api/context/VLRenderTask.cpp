@@ -4,7 +4,7 @@
 #include "Velorin/context/turn.h"
 #include "Work/OutOfMemory.h"
 #include "core/log.h"
-#include "render/graph-pictures.h"
+#include "render/printing/graph-pictures.h"
 #include "render/render-task.h"
 
 BW_CLASS_IMPLEMENT(VLRenderTask, BWObject)

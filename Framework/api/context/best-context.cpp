@@ -7,8 +7,8 @@
 #include "Work/ForEach.h"
 #include "Work/Limits.h"
 #include "gpu/quarn-context.h"
-#include "render/parts.h"
 #include "render/render-destination.h"
+#include "render/tiles/parts.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "device/surface-cache.h"
 #include "format/pixel-format-type.h"
 #include "image/image.h"
-#include "render/parts.h"
+#include "render/tiles/parts.h"
 #include "surface/surface.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "Velorin/context/requested-picture.h"
 
-#include "Lattix/FilmLight.h"
+#include "Lattix/Color/FilmLight.h"
 #include "Velorin/VLRenderTask.h"
 #include "Velorin/context/stored-headroom.h"
 #include "core/timer.h"

@@ -7,7 +7,7 @@
 #include "Basework/Coder.h"
 #include "Basework/PropertyList.h"
 #include "Basework/XML.h"
-#include "Lattix/ColorInSRGB.h"
+#include "Lattix/Color/ColorInSRGB.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"
 #include "Velorin/VLVector.h"

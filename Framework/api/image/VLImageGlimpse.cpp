@@ -6,7 +6,7 @@
 #include "Velorin/VLImage.h"
 #include "device/context.h"
 #include "image/image.h"
-#include "render/graph-pictures.h"
+#include "render/printing/graph-pictures.h"
 
 static std::string titleOf(const VLImage* image) { return bwFormat("VLImage <%p>", static_cast<const void*>(image)); }
 

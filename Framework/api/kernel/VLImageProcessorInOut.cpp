@@ -10,7 +10,7 @@
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-formats.h"
 #include "gpu/quarn-texture-manager.h"
-#include "render/tile-task.h"
+#include "render/tiles/tile-task.h"
 
 #define VL_ABSTRACT_CLASS(Self, Super)                                                  \
   constinit BWClass Self::class_{#Self, &Super::class_, nullptr, nullptr, bwInLibrary}; \

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "Basework/Coder.h"
-#include "Lattix/ColorInSRGB.h"
+#include "Lattix/Color/ColorInSRGB.h"
 #include "core/log.h"
 
 BW_CLASS_IMPLEMENT(VLColor, BWObject)

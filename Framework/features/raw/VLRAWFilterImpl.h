@@ -3,7 +3,7 @@
 #pragma once
 #include "Codexa/ImageSource.h"
 #include "Codexa/RAWDecoding.h"
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Velorin/VLRAWFilter.h"
 #include "filters/filter-kit.h"
 

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "raw/color-spaces.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLTemperature.h"
 #include "raw/VLRAWFilterImpl.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "Lattix/ToneCurve.h"
+#include "Lattix/Color/ToneCurve.h"
 #include "Pixway/Half.h"
 #include "filters/filter-kit.h"
 

@@ -1,5 +1,5 @@
 // Encodes light as logarithms, so that many stops fit into a file, and decodes them.
-#include "Lattix/FilmLight.h"
+#include "Lattix/Color/FilmLight.h"
 #include "filters/color/known-headroom.h"
 #include "filters/color/log-curve.vlkl.h"
 #include "filters/filter-kit.h"

@@ -1,5 +1,5 @@
 #pragma once
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Velorin/VLImage.h"
 
 // Adds mipmapping to `floor`, a plane tiled with `tile` in perspective: where a tile is minified, pixels come from

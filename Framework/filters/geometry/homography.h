@@ -3,7 +3,7 @@
 #pragma once
 #include <optional>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "filters/geometry/warp-geometry.h"
 
 struct Homography {

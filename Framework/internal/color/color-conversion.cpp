@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "Lattix/Color.h"
-#include "Lattix/ColorSpaceDefinition.h"
+#include "Lattix/Color/ColorSpaceDefinition.h"
 #include "color/color-space.h"
 #include "core/log.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 #include <vector>
 
-#include "Lattix/ColorConversion.h"
+#include "Lattix/Color/ColorConversion.h"
 #include "color/matrix.h"
 
 namespace VL {

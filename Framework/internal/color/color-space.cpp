@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Basework/Null.h"
-#include "Lattix/ColorSpaceDefinition.h"
+#include "Lattix/Color/ColorSpaceDefinition.h"
 #include "core/log.h"
 
 namespace VL {

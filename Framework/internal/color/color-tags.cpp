@@ -6,9 +6,9 @@
 #include <mutex>
 
 #include "Basework/Basework.h"
-#include "Lattix/CodedSpaces.h"
-#include "Lattix/ColorSpaceDefinition.h"
-#include "Lattix/ToneCurve.h"
+#include "Lattix/Color/CodedSpaces.h"
+#include "Lattix/Color/ColorSpaceDefinition.h"
+#include "Lattix/Color/ToneCurve.h"
 #include "Tintwell/Profile.h"
 #include "color/color-space.h"
 #include "core/log.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 
 namespace VL {
 

@@ -1,6 +1,6 @@
 // White points by colour temperature in kelvin and tint, as VLTemperature.h describes them.
 #pragma once
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 
 namespace VL {
 

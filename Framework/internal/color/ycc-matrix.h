@@ -1,6 +1,6 @@
 // Matrices between R'G'B' and Y'CbCr. Samples are normalised: their code divided by the largest code.
 #pragma once
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "format/pixel-format.h"
 
 namespace VL {

@@ -3,8 +3,8 @@
 #pragma once
 #include <array>
 
+#include "Lattix/Color/Matrix3.h"
 #include "Lattix/Geometry.h"
-#include "Lattix/Matrix3.h"
 #include "core/vec.h"
 
 namespace VL::Perspective {

@@ -5,7 +5,7 @@
 #include "gpu/quarn-program.h"
 #include "graph/programs/program-node.h"
 #include "graph/programs/texture-sampler.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "values/buffer.h"
 
 namespace VL {

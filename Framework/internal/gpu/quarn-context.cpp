@@ -19,7 +19,7 @@
 #include "graph/programs/program-node.h"
 #include "kernel-library/quarn-kernel.h"
 #include "kernel-library/shader-builder.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "software/sw-context.h"
 #include "surface/surface.h"
 #include "values/bitmap.h"

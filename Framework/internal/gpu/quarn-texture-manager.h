@@ -1,6 +1,6 @@
 #pragma once
 #include "gpu/quarn-utilities.h"
-#include "render/device-texture-manager.h"
+#include "render/textures/device-texture-manager.h"
 
 namespace VL {
 

@@ -1,14 +1,14 @@
 // How renders are cut to fit the memory, in two stages with one way to halve a rectangle.
 //
-// First the driver cuts the output (render/tiling.cpp): a tile is halved while it is larger than a destination may be,
-// or while its program graph, cut as far as the second stage can, would still take more than the budget of
+// First the driver cuts the output (render/tiles/tiling.cpp): a tile is halved while it is larger than a destination
+// may be, or while its program graph, cut as far as the second stage can, would still take more than the budget of
 // Context::bytesLimit(). What any tile needs, however small, is no reason to cut. Each tile is a render of its own,
 // which computes again what it reads beyond its edges; what several tiles read alike is made once
-// (render/shared-results.h).
+// (render/textures/shared-results.h).
 //
-// Within a tile, the regions of each program are cut into 2, 4, 8, ... pieces (render/program-regions.cpp), until a
-// piece with all that it reads fits the budget (render/memory-load.cpp estimates that). The pieces are made one after
-// the other into one intermediate, so nothing is computed twice but what several of them read.
+// Within a tile, the regions of each program are cut into 2, 4, 8, ... pieces (render/tiles/program-regions.cpp), until
+// a piece with all that it reads fits the budget (render/tiles/memory-load.cpp estimates that). The pieces are made one
+// after the other into one intermediate, so nothing is computed twice but what several of them read.
 #pragma once
 #include <array>
 #include <cmath>

@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "Basework/Object.h"
-#include "Lattix/FilmLight.h"
+#include "Lattix/Color/FilmLight.h"
 #include "color/color-space.h"
 #include "core/hash.h"
 #include "core/settings.h"

@@ -57,8 +57,8 @@ KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRe
   }
   be_described_like(child(0));
   if (!alphaOne_)
-    coveredArea_ =
-        covered_area_over_children(*this, drawn_, kernel.preserves_alpha() ? std::min(child_count(), 1) : child_count());
+    coveredArea_ = covered_area_over_children(*this, drawn_,
+                                              kernel.preserves_alpha() ? std::min(child_count(), 1) : child_count());
 }
 
 // In values encoded for an HDR space 1 is the peak, not white, so a headroom says nothing about them.

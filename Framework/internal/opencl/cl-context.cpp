@@ -9,7 +9,7 @@
 #include "kernel-library/shader-builder.h"
 #include "opencl/cl-formats.h"
 #include "opencl/cl-program.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "software/cpu-facts.h"
 #include "values/bitmap.h"
 

@@ -15,7 +15,7 @@
 #include "opencl/cl-program.h"
 #include "render/backend-pass.h"
 #include "render/completion.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 
 namespace VL {
 

@@ -6,7 +6,7 @@
 #include "device/context.h"
 #include "opencl/cl-formats.h"
 #include "opencl/gl-readback.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {

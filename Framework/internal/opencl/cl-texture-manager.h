@@ -2,7 +2,7 @@
 // tile is rendered.
 #pragma once
 #include "WrapCL/Image.h"
-#include "render/device-texture-manager.h"
+#include "render/textures/device-texture-manager.h"
 
 class LXImage;
 

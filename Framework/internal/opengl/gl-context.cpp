@@ -12,7 +12,7 @@
 #include "graph/programs/program-node.h"
 #include "kernel-library/shader-builder.h"
 #include "opengl/gl-formats.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {

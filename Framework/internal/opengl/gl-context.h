@@ -9,7 +9,7 @@
 #include "opengl/gl-drawable.h"
 #include "opengl/gl-quad.h"
 #include "opengl/gl-texture-manager.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 
 namespace VL {
 

@@ -10,7 +10,7 @@
 #include "graph/programs/texture-sampler.h"
 #include "opengl/gl-context.h"
 #include "opengl/gl-formats.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 
 namespace VL {
 

@@ -12,7 +12,7 @@
 #include "opengl/gl-formats.h"
 #include "render/backend-pass.h"
 #include "render/completion.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 
 namespace VL {
 

@@ -5,7 +5,7 @@
 #include "core/log.h"
 #include "format/pixel-format-type.h"
 #include "opengl/gl-formats.h"
-#include "render/sampler-binding.h"
+#include "render/textures/sampler-binding.h"
 #include "values/bitmap.h"
 
 namespace VL {

@@ -6,7 +6,7 @@
 
 #include "Plexa/SurfaceLock.h"
 #include "opengl/gl-device.h"
-#include "render/device-texture-manager.h"
+#include "render/textures/device-texture-manager.h"
 
 class LXImage;
 

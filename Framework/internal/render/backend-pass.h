@@ -1,8 +1,8 @@
 // Shared by all backends, for rendering the pass of a program node.
 #pragma once
 #include "Plexa/Plexa.h"
-#include "render/texture-manager.h"
-#include "render/tile-task.h"
+#include "render/textures/texture-manager.h"
+#include "render/tiles/tile-task.h"
 
 namespace VL {
 

@@ -2,12 +2,12 @@
 
 #include "device/context.h"
 #include "render/joined-task.h"
-#include "render/own-sources.h"
-#include "render/packed-pixels.h"
+#include "render/printing/render-dump.h"
 #include "render/render-destination.h"
-#include "render/render-dump.h"
 #include "render/render-request.h"
 #include "render/render.h"
+#include "render/textures/own-sources.h"
+#include "render/textures/packed-pixels.h"
 #include "values/bitmap.h"
 
 namespace VL {

@@ -8,7 +8,7 @@
 #include "core/queue.h"
 #include "device/context.h"
 #include "device/surface-cache.h"
-#include "render/tile-task.h"
+#include "render/tiles/tile-task.h"
 
 namespace VL {
 

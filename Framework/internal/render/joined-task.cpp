@@ -1,7 +1,7 @@
 #include "render/joined-task.h"
 
 #include "device/context.h"
-#include "render/graph-print.h"
+#include "render/printing/graph-print.h"
 
 namespace VL {
 

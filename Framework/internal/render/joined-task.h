@@ -2,8 +2,8 @@
 #pragma once
 #include <span>
 
-#include "render/parts.h"
 #include "render/render-task.h"
+#include "render/tiles/parts.h"
 
 namespace VL {
 

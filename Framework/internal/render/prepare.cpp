@@ -12,10 +12,10 @@
 #include "image/image-to-node-map.h"
 #include "image/switch-image.h"
 #include "render/crop-pruning.h"
-#include "render/graph-print.h"
-#include "render/many-pictures.h"
 #include "render/output-image.h"
+#include "render/printing/graph-print.h"
 #include "render/srgb-pruning.h"
+#include "render/tiles/many-pictures.h"
 
 namespace VL {
 

@@ -6,8 +6,8 @@
 #include "graph/nodes/processors/processor-node.h"
 #include "graph/nodes/sources/leaf-node.h"
 #include "graph/nodes/sources/source-failure.h"
-#include "render/source-surface.h"
-#include "render/tile-task.h"
+#include "render/textures/source-surface.h"
+#include "render/tiles/tile-task.h"
 
 namespace VL {
 

@@ -5,8 +5,8 @@
 #include "core/clock.h"
 #include "core/log.h"
 #include "device/context.h"
-#include "render/measurements.h"
-#include "render/tiling.h"
+#include "render/tiles/measurements.h"
+#include "render/tiles/tiling.h"
 
 namespace VL {
 

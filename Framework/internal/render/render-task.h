@@ -6,7 +6,7 @@
 
 #include "device/context.h"
 #include "device/main-program.h"
-#include "render/tile-task.h"
+#include "render/tiles/tile-task.h"
 
 namespace VL {
 

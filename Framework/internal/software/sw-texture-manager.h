@@ -1,5 +1,5 @@
 #pragma once
-#include "render/texture-manager.h"
+#include "render/textures/texture-manager.h"
 
 namespace VL {
 

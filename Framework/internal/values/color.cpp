@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Lattix/ColorInSRGB.h"
+#include "Lattix/Color/ColorInSRGB.h"
 #include "color/color-conversion.h"
 #include "color/color-space.h"
 #include "core/print.h"

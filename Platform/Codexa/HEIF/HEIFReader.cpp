@@ -12,7 +12,7 @@
 #include "Codexa/HEIF/HEIFFile.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
-#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color/CodedSpaces.h"
 #include "Work/Limits.h"
 #include "Work/OutOfMemory.h"
 #include "Work/Thread.h"

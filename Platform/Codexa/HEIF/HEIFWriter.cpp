@@ -12,7 +12,7 @@
 #include "Codexa/Metadata/FileRecord.h"
 #include "Codexa/Metadata/GainMapNumbers.h"
 #include "Codexa/ModuleAccess.h"
-#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color/CodedSpaces.h"
 #include "Work/Thread.h"
 
 namespace {

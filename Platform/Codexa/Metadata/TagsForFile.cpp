@@ -6,7 +6,7 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/PicturesInNotes.h"
 #include "Codexa/Metadata/SharedTexts.h"
-#include "Lattix/ColorInSRGB.h"
+#include "Lattix/Color/ColorInSRGB.h"
 
 // Updates the focal plane resolution: how many pixels an inch or centimetre of the sensor has. Catalogues calculate the
 // sensor's size from it and from the image's size, and so the angle of view. It is scaled with the image. For a cropped

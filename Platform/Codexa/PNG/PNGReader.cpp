@@ -11,7 +11,7 @@
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGRows.h"
 #include "Codexa/Primaries.h"
-#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color/CodedSpaces.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/PNG/PNGStrips.h"
 #include "Codexa/Strips.h"
-#include "Lattix/CodedSpaces.h"
+#include "Lattix/Color/CodedSpaces.h"
 
 namespace {
 

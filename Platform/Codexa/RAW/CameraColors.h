@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "Basework/Array.h"
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 
 inline constexpr LXChromaticity kLXDaylight{0.3127, 0.3290};
 

@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "Basework/Array.h"
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLColorKernel.h"
 #include "Velorin/VLContext.h"

@@ -3,8 +3,8 @@
 #include <random>
 
 #include "Codexa/DecodedPixels.h"
-#include "Lattix/CodedSpaces.h"
 #include "Lattix/Color.h"
+#include "Lattix/Color/CodedSpaces.h"
 #include "written-pictures.h"
 
 // Of some, compression makes just as many bytes as there were.

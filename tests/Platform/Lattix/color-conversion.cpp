@@ -5,9 +5,9 @@
 
 #include "Basework/Basework.h"
 #include "Lattix/Color.h"
-#include "Lattix/ColorConversion.h"
-#include "Lattix/ColorSteps.h"
-#include "Lattix/ForeignColors.h"
+#include "Lattix/Color/ColorConversion.h"
+#include "Lattix/Color/ColorSteps.h"
+#include "Lattix/Color/ForeignColors.h"
 #include "named-spaces.h"
 #include "support/log-capture.h"
 

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "Basework/Basework.h"
-#include "Lattix/CodedSpaces.h"
 #include "Lattix/Color.h"
+#include "Lattix/Color/CodedSpaces.h"
 #include "named-spaces.h"
 #include "support/log-capture.h"
 

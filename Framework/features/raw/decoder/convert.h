@@ -1,7 +1,7 @@
 #pragma once
 #include <optional>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "filters/filter-kit.h"
 
 class RAWConvert final : public VLFilter {

@@ -8,7 +8,7 @@
 #include <functional>
 #include <map>
 
-#include "Lattix/Matrix3.h"
+#include "Lattix/Color/Matrix3.h"
 #include "Velorin/Velorin.h"
 
 using Color = LXTriple;  // linear sRGB

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
-#include "Lattix/ColorSpaceDefinition.h"
+#include "Lattix/Color/ColorSpaceDefinition.h"
 #include "color/color-tags.h"
 #include "graph/nodes/sources/surface-node.h"
 #include "image/color-match-image.h"

@@ -1,4 +1,4 @@
-#include "render/many-pictures.h"
+#include "render/tiles/many-pictures.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include "image/geometric-images.h"
 #include "image/kernel-images.h"
 #include "image/pixel-images.h"
-#include "render/program-regions.h"
+#include "render/tiles/program-regions.h"
 #include "support/graphs.h"
 #include "support/renderings.h"
 #include "test-render/kernels.vlkl.h"

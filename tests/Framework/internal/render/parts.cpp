@@ -1,4 +1,4 @@
-#include "render/parts.h"
+#include "render/tiles/parts.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include "image/kernel-images.h"
 #include "image/marker-images.h"
-#include "render/program-regions.h"
+#include "render/tiles/program-regions.h"
 #include "support/graphs.h"
 #include "support/renderings.h"
 #include "test-render/kernels.vlkl.h"

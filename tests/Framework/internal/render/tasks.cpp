@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "render/overdraw.h"
+#include "render/printing/overdraw.h"
 #include "render/render-task.h"
 
 namespace VL {

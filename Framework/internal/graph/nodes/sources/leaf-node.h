@@ -57,7 +57,8 @@ class LeafNode : public Node {
   // Returns the pixels of a region that was recorded on the node; empty if no surface can be made.
   virtual SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) = 0;
   virtual Texture client_texture() const { return {}; }  // if the source is a texture already
-  // The application's memory that holds the pixels. A render may write to the same memory, see render/own-sources.h.
+  // The application's memory that holds the pixels. A render may write to the same memory, see
+  // render/textures/own-sources.h.
   virtual PixelMemory memory() const { return {}; }
 
   // Regions lie inside the source. One that takes most of it becomes all of it, so that few surfaces serve many
