@@ -25,9 +25,18 @@ static LXRect both(const LXRect& rect, const LXRect& inner) {
   return by_sides(side, rect, inner);
 }
 
+// Whether the node already repeats its edge pixels.
+static bool is_clamped(Node& node) {
+  if (!LXRectIsInfinite(node.extent())) return false;
+  Node* mover = &node;
+  while (is_exact_affine(mover)) mover = mover->child(0);
+  const LeafNode* source = LeafNode::below(*mover);
+  return !source || source->repeats_edge_pixels();
+}
+
 Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   if (child->type() == Type::FillNode) return child;
-  if (LXRectIsInfinite(child->extent()) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
+  if (is_clamped(*child) && LXRectContainsRect(rect, child->extent_unclamped())) return child;
   if (const auto* clamp = object_cast<ClampNode>(child.get()))
     return append_to_tree(adopt_child(*clamp), both(rect, clamp->rect()));
   if (is_exact_affine(child.get())) {
@@ -36,7 +45,7 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
   }
   if (const auto* crop = object_cast<CropNode>(child.get())) {
     Node* source = crop->child(0);
-    if (LXRectEqualToRect(rect, crop->extent()) && LXRectIsInfinite(source->extent()) &&
+    if (LXRectEqualToRect(rect, crop->extent()) && is_clamped(*source) &&
         LXRectEqualToRect(rect, source->extent_unclamped()))
       return adopt_child(*crop);
     // Skip a crop that lies outside the clamp. A clamp that ends between pixels interpolates with the next one, so that

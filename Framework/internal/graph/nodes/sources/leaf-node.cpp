@@ -54,6 +54,12 @@ void LeafNode::add_modes_to_hash(XXHashHelper& hash) const {
   hash.add(uint32_t{texture_.srgb});
 }
 
+bool LeafNode::repeats_edge_pixels() const {
+  const PixelFormat f = texture_.format;
+  if (!format_is_ycc_biplanar(f) || format_is_ycc_444(f)) return true;
+  return size_.width % 2 == 0 && (size_.height % 2 == 0 || !format_is_ycc_420(f));
+}
+
 vec2 LeafNode::chroma_scale(PixelFormat format, ISize luma, ISize chroma) {
   if (format_is_ycc_444(format)) return {1, 1};
   vec2 scale{0.5f, 0.5f};

@@ -52,6 +52,9 @@ class LeafNode : public Node {
   TextureDescriptor* texture_bindable() final { return &texture_; }
   const TextureDescriptor& texture() const { return texture_; }
 
+  // Whether repeating the edge of its planes repeats its edge pixels. Not with subsampled chroma and an odd size: the
+  // last pixel's chroma is interpolated with its neighbour's.
+  bool repeats_edge_pixels() const;
   // From the coordinates of the luma plane to those of the chroma plane; (1, 1) for sources in one plane.
   virtual vec2 chroma_scale_fix() const { return {1, 1}; }
   // Returns the pixels of a region that was recorded on the node; empty if no surface can be made.
