@@ -276,11 +276,11 @@ class VLImage : public BWObject {
   // landscapes, which have few straight lines. The options are the kVLAutoPerspective ones of VLImageOptions.h. Nil for
   // a focal length that is not positive and finite.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
-  // Returns the same "filter" and a "confidence" from 0 to 1, which says how well the angles fit the lines. Also a
-  // "debugImage" if the options ask for one, a "pitchFailureReason" and a "yawFailureReason": 0 none, 1 the angle
-  // exceeds its limit, 2 too few lines, 3 the lines cover too little of the image, 4 their roll exceeds its limit.
-  // Version 1 adds "pitchCorrectionAreaCoverage" and "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch",
-  // "unlimitedYaw" and "unlimitedRoll".
+  // Returns the same "filter" and a "confidence" from 0 to 1, which says how well the angles fit the lines; in
+  // version 1, how much of the image the lines span. Also a "debugImage" if the options ask for one, a
+  // "pitchFailureReason" and a "yawFailureReason": 0 none, 1 the angle exceeds its limit, 2 too few lines, 3 the lines
+  // cover too little of the image, 4 their roll exceeds its limit. Version 1 adds "pitchCorrectionAreaCoverage" and
+  // "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and "unlimitedRoll".
   BW_EXPORT Ref<BWDictionary> autoPerspectiveResultWithOptions(const Ref<BWDictionary>& options = nullptr) const;
 
   // One slider for many inputs. The statistics functions read all pixels once; you can store what they return. The

@@ -44,7 +44,7 @@ class VLBumpDistortionLinear final : public VLFilter {
   VL_INPUT(BWNumber, inputScale, .type = Scalar, .def = 0.5, .min = -1, .sliderMin = 0, .sliderMax = 1, .identity = 1,
            .about = "Below 1 the image swells along the line, above 1 it shrinks.");
 
-  // The largest product of a distance from the line, in radii, and the ridge's height there.
+  // An upper bound for the product of a distance from the line, in radii, and the ridge's height there.
   static constexpr double kFarthestMove = 0.2604;
 
   Ref<VLImage> output() override {

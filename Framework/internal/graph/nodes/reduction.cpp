@@ -47,7 +47,8 @@ static bool gives_means(const Node& node, const Affine& m, bool halves) {
   return !mixes || std::min(least, size(placement)) >= kLeast;
 }
 
-// Stores the node. A clamp to whole pixels stays above the intermediate and repeats its pixels.
+// Renders the node to an intermediate, before it is reduced. If the node is a clamp whose rectangle has whole pixels,
+// only the image below it is stored, and the clamp repeats the pixels of that.
 static Ref<Node> stored_to_reduce(Ref<Node> node) {
   const auto* clamp = object_cast<ClampNode>(node.get());
   if (!clamp || !clamp->keeps_pixels(0)) return NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);
