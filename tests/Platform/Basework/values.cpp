@@ -302,9 +302,9 @@ TEST(UserFolder, IsNeverBelowTheWorkingFolder) {
     setenv("VL_TEST_FOLDER", value, true);
     return bwUserFolder("VL_TEST_FOLDER", "below");
   };
-  EXPECT_EQ(folderWith("/own", "/home"), "/own");
-  EXPECT_EQ(folderWith("", "/home"), "/home/below");
-  EXPECT_EQ(folderWith("own", "/home"), "/home/below");
+  EXPECT_EQ(folderWith("/own", "/hers"), "/own");
+  EXPECT_EQ(folderWith("", "/hers"), "/hers/below");
+  EXPECT_EQ(folderWith("own", "/hers"), "/hers/below");
   EXPECT_EQ(folderWith("own", nullptr), "");
   EXPECT_EQ(folderWith("", "home"), "");
   home ? setenv("HOME", before.c_str(), true) : unsetenv("HOME");
