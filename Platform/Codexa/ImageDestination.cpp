@@ -35,7 +35,10 @@ Ref<BWData> LXImageDestinationFinalize(const Ref<LXImageDestination>& d, Ref<BWE
   if (!d || !d->image) return LXImageFail(error, kLXImageErrorNoPixels, "There is no picture to write.");
   const work::DefaultFPEnvironment fpEnvironment;
   const LXBandByBandScope scope;
-  return formatOf(d->type())->write(*d, error);
+  const auto data = formatOf(d->type())->write(*d, error);
+  const auto reason = data ? nullptr : LXImageProviderGetError(d->image->imageProvider());
+  if (error && reason) *error = reason;
+  return data;
 } catch (const std::bad_alloc&) {
   throw;
 } catch (const std::exception& e) {  // thrown while the image's pixels were computed

@@ -170,9 +170,9 @@ static Ref<LXImage> imageOf(const Ref<LXImageSource>& s, size_t index, const Ref
 static Ref<LXImage> imageOnDemand(const Ref<LXImageSource>& s, size_t index, const Ref<BWDictionary>& options,
                                   Ref<BWError>* error) {
   const int64_t factor = subsampleFactor(s, options);
-  const auto decode = [=] {
-    return unlessMemoryLacks(nullptr,
-                             [&] { return imageOf(s, index, {{kLXImageSourceSubsampleFactor, factor}}, nullptr); });
+  const auto decode = [=](Ref<BWError>* reason) {
+    return unlessMemoryLacks(reason,
+                             [&] { return imageOf(s, index, {{kLXImageSourceSubsampleFactor, factor}}, reason); });
   };
   const auto now = (*options)[kLXImageSourceShouldCacheImmediately];
   if (factor == 1 && now && !now->boolValue())

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "Codexa/DecodedPixels.h"
+#include "Codexa/FileError.h"
 #include "Codexa/ImageRows.h"
 #include "Work/Events.h"
 #include "Work/Limits.h"
@@ -99,7 +100,7 @@ bool isOf(const LXPictureForm& form, const Ref<LXImage>& image) {
 
 class Picture : public std::enable_shared_from_this<Picture> {
  public:
-  Picture(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) : form_(form), decode_(std::move(decode)) {}
+  Picture(const LXPictureForm& form, LXDecode decode) : form_(form), decode_(std::move(decode)) {}
   ~Picture() { latest_.forget(this); }
   Picture(const Picture&) = delete;
   Picture& operator=(const Picture&) = delete;
@@ -108,11 +109,17 @@ class Picture : public std::enable_shared_from_this<Picture> {
   Ref<LXImageProvider> pixels() {
     const std::lock_guard guard(lock_);
     auto image = latest_.of(this);
-    if (!image && (image = decode_())) {
+    error_ = nullptr;
+    if (!image && (image = decode_(&error_))) {
       if (!isOf(form_, image)) return nullptr;
       latest_.add(this, image);
     }
+    if (error_) LXImageFail(nullptr, LXImageError(error_->code()), error_->localizedDescription());
     return image->imageProvider();
+  }
+  Ref<BWError> error() {
+    const std::lock_guard guard(lock_);
+    return error_;
   }
 
   // Returns a reduced image, which is itself decoded on demand. Decoding it doesn't add the
@@ -125,12 +132,13 @@ class Picture : public std::enable_shared_from_this<Picture> {
     const std::lock_guard guard(lock_);
     auto& made = smaller_[squares];
     if (!made)
-      made = LXPictureOnDemand(form, [squares, of = form_, own = weak_from_this(), decode = decode_]() -> Ref<LXImage> {
-        const auto whole = own.lock();
-        auto image = whole ? latest().of(whole.get()) : nullptr;
-        if (!image) image = decode();
-        return image && isOf(of, image) ? LXImageCreateWithReducedLight(image, squares) : nullptr;
-      });
+      made = LXPictureOnDemand(
+          form, [squares, of = form_, own = weak_from_this(), decode = decode_](Ref<BWError>* error) -> Ref<LXImage> {
+            const auto whole = own.lock();
+            auto image = whole ? latest().of(whole.get()) : nullptr;
+            if (!image) image = decode(error);
+            return image && isOf(of, image) ? LXImageCreateWithReducedLight(image, squares) : nullptr;
+          });
     return made;
   }
 
@@ -141,8 +149,9 @@ class Picture : public std::enable_shared_from_this<Picture> {
   // Obtained by the constructor, because the first call of latest() allocates, which the destructor must not.
   LatestPixels& latest_ = latest();
   const LXPictureForm form_;
-  const std::function<Ref<LXImage>()> decode_;
+  const LXDecode decode_;
   std::mutex lock_;
+  Ref<BWError> error_;  // of the last decoding
   std::map<LXImageSquares, Ref<LXImage>> smaller_;
 };
 
@@ -157,16 +166,17 @@ Ref<LXImage> imageOf(const LXPictureForm& form, const std::shared_ptr<Picture>& 
   callbacks.copySmaller = [picture](LXImageProvider&, const LXImageSquares& squares) {
     return picture->smaller(squares);
   };
+  callbacks.error = [picture] { return picture->error(); };
   return LXImageWithPixels(form.width, form.height, form.kind, form.space, std::move(callbacks));
 }
 
 }  // namespace
 
-Ref<LXImage> LXPictureOnDemand(const LXPictureForm& form, std::function<Ref<LXImage>()> decode) {
+Ref<LXImage> LXPictureOnDemand(const LXPictureForm& form, LXDecode decode) {
   return imageOf(form, std::make_shared<Picture>(form, std::move(decode)));
 }
 
-Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again) {
+Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, LXDecode again) {
   const LXPictureForm form{decoded->width(), decoded->height(), LXPixelKindOf(decoded), decoded->colorSpace()};
   const auto picture = std::make_shared<Picture>(form, std::move(again));
   latest().add(picture.get(), decoded);

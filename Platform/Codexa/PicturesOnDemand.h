@@ -13,10 +13,13 @@ struct LXPictureForm {
   Ref<LXColorSpace> space;
 };
 
-// `decode` must return an image of the given form, or nil if it fails. It is called on any thread.
-Ref<LXImage> LXPictureOnDemand(const LXPictureForm&, std::function<Ref<LXImage>()> decode);
+// Returns nil and sets the error if it fails. Any thread may call it.
+using LXDecode = std::function<Ref<LXImage>(Ref<BWError>*)>;
+
+// `decode` must return an image of the given form.
+Ref<LXImage> LXPictureOnDemand(const LXPictureForm&, LXDecode decode);
 // Returns an image whose pixels were decoded already. `again` decodes it once more when its pixels have left the cache.
-Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, std::function<Ref<LXImage>()> again);
+Ref<LXImage> LXPictureOnDemand(const Ref<LXImage>& decoded, LXDecode again);
 
 // Use this around work that reads the same images band by band, on any threads. An image that has to be decoded a
 // second time within the scope keeps its pixels until the scope ends, up to work::idleMemory() bytes in all.

@@ -83,6 +83,10 @@ Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>& p, const LXI
   return p && p->callbacks().copySmaller ? p->callbacks().copySmaller(*p, squares) : nullptr;
 }
 
+Ref<BWError> LXImageProviderGetError(const Ref<LXImageProvider>& p) {
+  return p && p->callbacks().error ? p->callbacks().error() : nullptr;
+}
+
 namespace {
 
 // Provides a rectangle of another provider's image.
@@ -122,5 +126,6 @@ Ref<LXImageProvider> LXImageProvider::part(const LXRect& rect) const {
   p->space_ = space_;
   p->callbacks_.copyImageBlockSet = Part{const_cast<LXImageProvider*>(this), rect};
   p->callbacks_.headroom = callbacks_.headroom;
+  p->callbacks_.error = callbacks_.error;
   return p;
 }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "Basework/Error.h"
 #include "Lattix/BitmapInfo.h"
 #include "Lattix/ColorSpace.h"
 #include "Lattix/Geometry.h"
@@ -84,6 +85,7 @@ struct LXImageProviderCallbacks {
   std::function<Ref<Plexa>(LXImageProvider&, const Ref<BWDictionary>& options)> copyPlexa;  // optional
   std::function<Ref<LXImage>(LXImageProvider&, const LXImageSquares&)> copySmaller;         // optional
   std::function<float()> headroom;                                                          // optional; 0: unknown
+  std::function<Ref<BWError>()> error;                                                      // optional; nil: none
 };
 
 class LXImageProvider : public BWObject {
@@ -129,3 +131,5 @@ Ref<Plexa> LXImageProviderCopyPlexa(const Ref<LXImageProvider>&, const Ref<BWDic
 // A smaller image: each pixel is the average, in linear light, of its square. Outside the image, its edge pixels are
 // repeated. Nil if the provider would have to keep all pixels for that, or can't average them.
 Ref<LXImage> LXImageProviderCopySmaller(const Ref<LXImageProvider>&, const LXImageSquares&);
+// Why the provider could return no pixels when it was last asked. Nil if it could, or doesn't know.
+Ref<BWError> LXImageProviderGetError(const Ref<LXImageProvider>&);

@@ -133,6 +133,7 @@ Ref<Object> SWContext::Inputs::pixels(KernelArgumentType type, const TextureSamp
       sampler = make<BitmapSampler>(image->lxImageForROI(region), Sampling{.nearest = nearest});
       return true;
     });
+    if (!sampler->pixels) fail_if_unreadable(image->image()->imageProvider());
   } else if (auto* leaf = dynamic_cast<LeafNode*>(node)) {
     Tileable::Stats stats;
     if (SurfaceUse use = surface_of_source(context_, *leaf, region, stats))

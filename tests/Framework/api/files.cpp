@@ -207,6 +207,22 @@ TEST_P(FileOutput, FailsWithItsRender) {
   EXPECT_EQ(error->code(), 7);
 }
 
+// The first two recipes write the file's own pixels, the others render.
+TEST_P(FileOutput, TellsWhyAFileThatItReadsCantBeDecoded) {
+  const auto file = context->JPEGRepresentationOfImage(positions(200, 200), sRGB);
+  const auto cut = file->subdata(0, file->length() - 1000);
+  const auto photo = VLImage::imageWithData(cut, {{kVLImageCacheImmediately, false}});
+  for (const auto& image : {photo, photo->imageByCroppingToRect({20, 30, 90, 50}),
+                            photo->imageByApplyingTransform({0.25, 0, 0, 0.25, 0, 0}, true),
+                            photo->imageByApplyingFilter("VLPhotoEffectNoir"),
+                            photo->imageByApplyingGaussianBlurWithSigma(2)->imageByCroppingToRect(photo->extent())}) {
+    const LogCapture log;
+    Ref<BWError> error;
+    EXPECT_FALSE(context->JPEGRepresentationOfImage(image, sRGB, nullptr, &error));
+    EXPECT_TRUE(error->localizedDescription().ends_with("The JPEG file is damaged.")) << error->localizedDescription();
+  }
+}
+
 TEST_P(FileOutput, ReadsBackAsItWasWritten) {
   enum Type { PNG, TIFF, JPEG, HEIF, HEIF10, OpenEXR };
   const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);

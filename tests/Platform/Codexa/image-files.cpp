@@ -326,7 +326,7 @@ TEST(ImageFiles, AreDecodedTwiceAtMostForWhatIsWrittenBandByBand) {
   std::array<int, 3> decodings{};
   std::vector<Ref<LXImage>> pictures;
   for (int& count : decodings)
-    pictures.push_back(LXPictureOnDemand(form, [&count, form] {
+    pictures.push_back(LXPictureOnDemand(form, [&count, form](auto*) {
       count++;
       return LXDecodedPixels(kWidth, kHeight, form.kind).image(form.space);
     }));

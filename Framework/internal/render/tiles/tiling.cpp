@@ -180,7 +180,8 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
   try {
     rendered = render_tile(context_, program, tile, shared_);
   } catch (const SourceFailure& failure) {
-    return task_.raise(bwFormat("Render failed because %s.", failure.what()));
+    const std::string reason = failure.what();
+    return task_.raise("Render failed because " + reason + (reason.ends_with('.') ? "" : "."));
   }
   context_.after_render();
   finish_programs(*program);

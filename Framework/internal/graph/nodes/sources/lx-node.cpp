@@ -28,7 +28,10 @@ Ref<LXImageBlockSet> blocksOf(const Ref<LXImageProvider>& provider) {
                                      {kLXImageBlockSingletonRequest, false},
                                      {kLXImageBlockTileRequest, 0}};
   Ref<LXImageBlockSet> set = LXImageProviderCopyImageBlockSetWithOptions(provider, all, options);
-  if (!set) set = LXImageProviderCopyImageBlockSet(provider, all);
+  if (!set) {
+    fail_if_unreadable(provider);
+    set = LXImageProviderCopyImageBlockSet(provider, all);
+  }
   if (!set) vl_logger_render().log(BWLog::Error, "Source provider block set is nil.");
   return set && LXRectContainsRect(set->rect(), all) ? set : nullptr;
 }

@@ -38,4 +38,9 @@ Ref<Bitmap> bitmap_from_client(const Ref<LXImage>& image) {
   return bitmap;
 }
 
+void fail_if_unreadable(const Ref<LXImageProvider>& provider) {
+  if (const auto error = LXImageProviderGetError(provider))
+    throw SourceFailure("an image can't be read: " + error->localizedDescription());
+}
+
 }  // namespace VL

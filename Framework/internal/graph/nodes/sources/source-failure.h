@@ -4,6 +4,7 @@
 #include <functional>
 #include <stdexcept>
 
+#include "Lattix/ImageProvider.h"
 #include "device/surface-cache.h"
 #include "values/bitmap.h"
 
@@ -22,5 +23,8 @@ SurfaceUse GetSurfaceFromClient(const std::string& name, const SurfaceContent&, 
 inline constexpr const char* kLXImageCode = "the provider of an LXImage";
 // Returns an LXImage's bytes, which an application may compute on demand. A bitmap without pixels if there are none.
 Ref<Bitmap> bitmap_from_client(const Ref<LXImage>&);
+
+// Throws a SourceFailure if the provider says why it returned no pixels, such as for a damaged file.
+void fail_if_unreadable(const Ref<LXImageProvider>&);
 
 }  // namespace VL
