@@ -32,8 +32,11 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   return inputs;
 }
 
-static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
+static void add_kernel_to_hash(XXHashHelper& hash, const Kernel& kernel, const ObjectArray& arguments) {
+  kernel.add_to_digest(hash);
+  hash.add(static_cast<int32_t>(arguments.size()));
   for (const Ref<Object>& argument : arguments) add_argument_to_digest(hash, argument.get());
+  hash.add(kernel.quarnConstantsDigest());
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -82,10 +85,7 @@ LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
 }
 
 void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
-  kernel_->add_to_digest(hash);
-  hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_values(hash, arguments_);
-  hash.add(kernel_->quarnConstantsDigest());
+  add_kernel_to_hash(hash, *kernel_, arguments_);
   hash.add(uint32_t{alphaOne_});
   hash.add(format_);
   hash.add(drawn_);
@@ -206,10 +206,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
-  kernel_->add_to_digest(hash);
-  hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_values(hash, arguments_);
-  hash.add(kernel_->quarnConstantsDigest());
+  add_kernel_to_hash(hash, *kernel_, arguments_);
   hash.add(drawn_);
 }
 
