@@ -14,7 +14,6 @@
 namespace VL {
 
 class Context;
-class LeafNode;
 class NodeToNodeMap;
 class TextureManager;
 class XXHashHelper;
@@ -61,8 +60,6 @@ class Node : public GraphObject {
   // Whether interpolation may mix the outermost pixels with transparent ones beyond them, as in a source whose texture
   // has a transparent border.
   virtual bool has_transparent_border() const { return false; }
-  // Whether the colours come from a source with unpremultiplied alpha, and are still to be multiplied by it.
-  virtual bool is_straight() const { return false; }
 
   // What the operation does.
   virtual bool is_identity() const { return false; }
@@ -86,9 +83,6 @@ class Node : public GraphObject {
   // The working format, or a more precise one if the node only copies values of a source that has more bits.
   PixelFormat format_without_loss(PixelFormat working) const;
 
-  // The source whose values the node still has, apart from linear combinations of channels and unpremultiplying. If a
-  // transfer curve follows, such values must not be interpolated before it.
-  virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
   // How a source is bound as a texture; null for other nodes.
@@ -162,7 +156,6 @@ class NodeWithChild : public Node {
   bool keeps_pixels(int32_t) const override { return !is_warp(); }
   LXRect seamless() const override { return child_->seamless(); }
   bool clear_is_colorless() const override { return child_->clear_is_colorless(); }
-  bool is_straight() const override { return child_->is_straight(); }
   bool may_be_extended_range() const override { return child_->may_be_extended_range(); }
   bool alpha_one() const override { return child_->alpha_one(); }
   bool output_is_rg() const override { return child_->output_is_rg(); }

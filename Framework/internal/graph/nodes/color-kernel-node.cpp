@@ -12,8 +12,7 @@ ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, co
                                  const KernelOutput& output)
     : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
                       output.alphaOne || format_forces_alpha_one(output.format), output.format),
-      extentUnclamped_(clamped_part(*this)),
-      straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
+      extentUnclamped_(clamped_part(*this)) {}
 
 int32_t image_over_background(const Kernel& kernel) {
   const auto* blend = object_cast<ColorKernel>(&kernel);

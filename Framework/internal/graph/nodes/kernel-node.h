@@ -109,7 +109,6 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
   bool keeps_values() const override;
   LXRect seamless() const override;
-  bool is_straight() const override { return straight_; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
 
@@ -118,7 +117,6 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
 
   // Stored, as children may be shared on every level: computed on demand, it would take exponential time.
   const LXRect extentUnclamped_;
-  const bool straight_;
 };
 
 class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernelNode> {

@@ -39,9 +39,7 @@ class LeafNode : public Node {
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
-  bool is_straight() const final { return modes_.is_straight(); }
-  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
-  const LeafNode* raw_source() const final { return this; }
+  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !modes_.is_straight(); }
   const SourceModes& modes() const { return modes_; }
   static LeafNode* below(Node&);  // the source below operations on single pixels; null if there is none
   // The reduction of a source that was decoded at a smaller size.
