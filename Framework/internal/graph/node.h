@@ -18,12 +18,6 @@ class NodeToNodeMap;
 class TextureManager;
 class XXHashHelper;
 
-// How a node is printed: on one line, or on several for a drawn graph, where inputs have numbers.
-struct NodeText {
-  bool compact = true;
-  const std::map<const GraphObject*, int64_t>* numbers = nullptr;
-};
-
 class Node : public GraphObject {
  public:
   struct NodeStats {

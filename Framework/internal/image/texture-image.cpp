@@ -34,7 +34,7 @@ void TextureImage::add_delivery_to_hash(XXHashHelper& hash) const {
   hash.add(texture_.surface ? PlexaGetPixelFormat(texture_.surface) : 0);
 }
 
-void TextureImage::print_for_graph_core(FILE* f) const {
+void TextureImage::print_for_graph_core(FILE* f, const NodeText&) const {
   texture_.print(f);
   if (contentDigest_) fprintf(f, " content:%016llX", contentDigest_);
   fprintf(f, "%s", modes_.words());

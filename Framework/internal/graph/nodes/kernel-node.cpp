@@ -111,11 +111,15 @@ void print_kernel_arguments(FILE* f, const Kernel& kernel, std::span<const Ref<O
 }
 
 void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
-  fprintf(f, "%s %s", word(), kernel_->name());
+  const char* word = type() == Type::ColorKernelNode  ? "colorkernel"
+                     : type() == Type::WarpKernelNode ? "warpkernel"
+                                                      : "kernel";
+  fprintf(f, "%s %s", word, kernel_->name());
   std::span<const Ref<Object>> shown = arguments_;
   if (kernel_->type() == Type::WarpKernel && !shown.empty()) shown = shown.first(shown.size() - 1);
   print_kernel_arguments(f, *kernel_, shown, how);
-  if (!how.compact) print_details(f);
+  if (!how.compact && output_format() != kVLFormatNil)
+    fprintf(f, "\noutputFormat=%s", name_for_format(output_format()));
 }
 
 ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -145,10 +149,6 @@ bool ImageKernelNode::output_is_r() const {
 int32_t ImageKernelNode::output_depth() const {
   if (format_ != kVLFormatNil) return format_is_deep(format_) ? 1 : -1;
   return kernel_->preserves_range() && child(0) ? std::max(child(0)->output_depth(), 0) : 0;
-}
-
-void ImageKernelNode::print_details(FILE* f) const {
-  if (format_ != kVLFormatNil) fprintf(f, "\noutputFormat=%s", name_for_format(format_));
 }
 
 LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
@@ -213,9 +213,9 @@ void GeneralKernelNode::Groups::print(FILE* f) const {
   print("threadgroupsPerGrid", threadgroupsPerGrid);
 }
 
-void GeneralKernelNode::print_details(FILE* f) const {
-  ImageKernelNode::print_details(f);
-  groups.print(f);
+void GeneralKernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
+  KernelNode::print_for_graph_core(f, how);
+  if (!how.compact) groups.print(f);
 }
 
 Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {
