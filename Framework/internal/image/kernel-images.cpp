@@ -146,15 +146,10 @@ Ref<Node> as_promised(Ref<Node> node, const Kernel& kernel, PixelFormat format, 
   return endsThere ? node : CropNode::append_to_tree(std::move(node), shown, false);
 }
 
-static KnownPixels in_format_of(const Kernel& kernel, KnownPixels known) {
-  if (known.format == kVLFormatNil) known.format = kernel.outputFormat();
-  return known;
-}
-
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                        RoiCallback roi, const KnownPixels& known,
                                        const GeneralKernelNode::Groups& groups)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), in_format_of(kernel, known)), groups_(groups) {
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), known), groups_(groups) {
   int32_t picture = 0;
   while (picture < child_count() && !child_type_is_image(picture)) ++picture;
   be_described_like(child(picture));

@@ -10,8 +10,7 @@ namespace VL {
 
 ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
                                  const KernelOutput& output)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
-                      output.alphaOne || format_forces_alpha_one(output.format), output.format),
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), output),
       extentUnclamped_(clamped_part(*this)) {}
 
 int32_t image_over_background(const Kernel& kernel) {

@@ -123,10 +123,10 @@ void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
 }
 
 ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                 bool alphaOne, PixelFormat format)
+                                 const KernelOutput& output)
     : KernelNode(kernel, std::move(arguments), extent, std::move(roi)),
-      format_(format != kVLFormatNil ? format : kernel.outputFormat()),
-      alphaOne_(alphaOne) {}
+      format_(output.format),
+      alphaOne_(output.alphaOne || format_forces_alpha_one(output.format)) {}
 
 void ImageKernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   KernelNode::add_args_to_hash(hash, frame);
@@ -167,10 +167,7 @@ LXRect WarpKernelNode::seamless() const {
 
 GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> imageExtents,
                                      const LXRect& extent, RoiCallback roi, const KernelOutput& output)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
-                      output.alphaOne || format_forces_alpha_one(output.format != kVLFormatNil ? output.format
-                                                                                               : kernel.outputFormat()),
-                      output.format),
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), output),
       imageExtents_(std::move(imageExtents)) {
   std::erase_if(inputs_, [&](int32_t argument) {
     const KernelArgumentType t = kernel.argument_type(argument);

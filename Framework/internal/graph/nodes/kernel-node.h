@@ -52,6 +52,12 @@ class KernelNode : public Node {
 
 inline bool format_forces_alpha_one(PixelFormat f) { return f != kVLFormatNil && !format_has_alpha(f); }
 
+struct KernelOutput {
+  bool alphaOne = false;
+  PixelFormat format = kVLFormatNil;
+  bool composed = false;  // whether it is made of several layers, though a region may show only one
+};
+
 // The base of colour and general kernels: what is known of their output.
 class ImageKernelNode : public KernelNode {
  public:
@@ -63,7 +69,7 @@ class ImageKernelNode : public KernelNode {
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
 
  protected:
-  ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
+  ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KernelOutput&);
   // The first input if it tells the number of output channels: the kernel adds none, and the input has no transparent
   // surroundings. Otherwise null.
   const Node* channels_of() const;
@@ -86,12 +92,6 @@ LXRect clamped_part(const Picture& p) {
   }
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent : pixels_around(all);
 }
-
-struct KernelOutput {
-  bool alphaOne = false;
-  PixelFormat format = kVLFormatNil;
-  bool composed = false;  // whether it is made of several layers, though a region may show only one
-};
 
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
  public:
