@@ -34,7 +34,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   LXRect extent() const override { return value_.applyToRect(child_->extent()); }
   LXRect extent_unclamped() const override;
   LXRect seamless() const override { return exact() ? value_.applyToRect(child_->seamless()) : LXRectInfinite; }
-  bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
   bool keeps_values() const override { return exact(); }

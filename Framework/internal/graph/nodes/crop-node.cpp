@@ -72,12 +72,6 @@ void CropNode::add_to_kernel_hash(XXHashHelper& hash) const {
   hash.add(static_cast<uint32_t>(is_resampled()));
 }
 
-bool CropNode::is_identity() const {
-  if (is_resampled()) return false;
-  const LXRect asked = roi();
-  return !LXRectIsInfinite(asked) && LXRectContainsRect(LXRectInset(value_, -0.01, -0.01), asked);
-}
-
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {
   const PixelSpread pixel = is_resampled() ? spread_ : PixelSpread{1, 1};
   const auto v = [](double x) { return static_cast<float>(x); };
