@@ -100,12 +100,11 @@ TileGrid gridOf(const Ref<LXImage>& image) {
 
 LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue,
                PixelFormat requested, const SourceModes& modes)
-    : LeafNode(index, digest, requested, {image->width(), image->height()}, modes),
+    : LeafNode(index, digest, format_from_LXImage(image), requested, {image->width(), image->height()}, modes),
       Tileable(gridOf(image), {image->width(), image->height()}),
       image_(std::move(image)),
       pictureShown_(LXImageGetIdentifier(image_)),
-      fillQueue_(std::move(fillQueue)),
-      sourceFormat_(format_from_LXImage(image_)) {
+      fillQueue_(std::move(fillQueue)) {
   updateCacheIdentity(cacheID(image_));
 }
 
@@ -131,10 +130,6 @@ void LXNode::release_resources() {
 Ref<LXImage> LXNode::lxImageForROI(const LXRect& r) const {
   const LXRect all{0, 0, static_cast<double>(size_.width), static_cast<double>(size_.height)};
   return LXRectContainsRect(r, all) ? image_ : LXImageCreateWithImageInRect(image_, r);
-}
-
-bool LXNode::may_be_extended_range() const {
-  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
 }
 
 uint32_t LXNode::surfaceFormat() const {

@@ -24,7 +24,7 @@ static std::string makeCacheID(ImageLeafContentDigest digest, const Queue& queue
 
 ProviderNode::ProviderNode(ImageIndex image, ImageLeafContentDigest digest, const Provider& provider,
                            PixelFormat requested, const SourceModes& modes)
-    : LeafNode(image, digest, requested, provider.size, modes),
+    : LeafNode(image, digest, provider.format, requested, provider.size, modes),
       Tileable(provider.grid, provider.size),
       provider_(provider) {
   if (provider_.sharesFrames) updateCacheIdentity(makeCacheID(contentDigest_, provider_.fillQueue, 0));
@@ -46,10 +46,6 @@ void ProviderNode::release_resources() {
 std::string ProviderNode::cacheIdentity(uint64_t frame) const {
   return provider_.sharesFrames && !identity().empty() ? identity()
                                                        : makeCacheID(contentDigest_, provider_.fillQueue, frame);
-}
-
-bool ProviderNode::may_be_extended_range() const {
-  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(provider_.format);
 }
 
 uint32_t ProviderNode::surfaceFormat() const { return PixelFormatType_from_format(texture_.format); }
