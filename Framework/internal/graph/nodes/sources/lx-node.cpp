@@ -1,6 +1,5 @@
 #include "graph/nodes/sources/lx-node.h"
 
-#include <chrono>
 #include <cstring>
 
 #include "Pixway/Pixway.h"
@@ -171,10 +170,8 @@ SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
 SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_lx", 0,
                                    "[%g %g %g %g]", r.x, r.y, r.width, r.height);
-  const auto start = std::chrono::steady_clock::now();
   uint64_t pixels = 0;
   SurfaceUse surface = surfaceOf(IRectFromLXRect(r), pixels);
-  stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
   return surface;
 }

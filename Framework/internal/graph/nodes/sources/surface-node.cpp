@@ -1,7 +1,6 @@
 #include "graph/nodes/sources/surface-node.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
 #include "Plexa/DeviceWork.h"
@@ -94,11 +93,6 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_surface",
                                    0, "[%g %g %g %g]", r.x, r.y, r.width, r.height);
   if (!surface_ || LXRectIsEmpty(r) || LXRectIsInfinite(r)) return {};
-  struct Clock {
-    double& seconds;
-    std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
-    ~Clock() { seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); }
-  } clock{stats.seconds};
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
 
   const uint64_t alignment = context.surface_rowbytes_alignment_for_input(sourceFormat_);
