@@ -738,6 +738,11 @@ TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
         expectSame(shown(context, large, {40, 0, 13, 160}), want, 40, 0, 1, bwFormat("%s %g, in part", what, t.a));
         const auto twice = large->imageByCompositingOverImage(drawn->imageByApplyingTransform({1, 0, 0, 1, 170, 0}));
         expectSame(shown(context, twice, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, twice", what, t.a));
+        if (frame != LXRectIntegral(frame)) continue;
+        const auto beside = large->imageByCompositingOverImage(whole->imageByCroppingToRect({170, 0, 9, 9}));
+        expectSame(shown(context, beside, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, shared", what, t.a));
+        const auto clamped = drawn->imageByClampingToExtent()->imageByApplyingTransform(t)->imageByCroppingToRect(end);
+        expectSame(shown(context, clamped, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, clamped", what, t.a));
       }
   }
 }

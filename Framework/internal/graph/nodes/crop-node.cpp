@@ -23,8 +23,6 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
   if (!LXRectIntersectsRect(rect, child->extent())) return make<FillNode>();
   if (const auto* crop = object_cast<CropNode>(child.get()); crop && !crop->is_resampled())
     return make<CropNode>(adopt_child(*crop), LXRectIntersection(crop->rect(), rect));
-  if (const auto* clamp = object_cast<ClampNode>(child.get()); clamp && LXRectContainsRect(clamp->rect(), rect))
-    return append_to_tree(adopt_child(*clamp), rect, false);
   // Crop the input of a transform that moves whole pixels, not its output. If there is a crop below that made pixels
   // partly transparent, the two must be merged, or pixels would fade twice.
   if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(*child))) {
