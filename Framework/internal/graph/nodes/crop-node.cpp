@@ -6,7 +6,6 @@
 #include "core/sides.h"
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
-#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"

@@ -56,7 +56,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   // too long.
   const struct {
     LXRect extent, extentUnclamped;
-    bool clearIsColorless, extendedRange, alphaOne, rg, r, luma;
+    bool clearIsColorless, alphaOne, extendedRange, rg, r, luma;
     PixelFormat format;
   } below_;
   // Computed when programs are built, because pruning sRGB curves may lower it until then.
