@@ -2,7 +2,7 @@
 # kernel libraries, and a package each for CMake and pkg-config.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
-set(product_folder velorin-${PROJECT_VERSION_MAJOR})  # where Basework/Module.h looks; other major versions have their own
+set(product_folder velorin-${PROJECT_VERSION_MAJOR})  # where bwProductFile looks; other major versions have their own
 set(own_folder ${CMAKE_INSTALL_LIBDIR}/${product_folder})
 set(header_folder ${CMAKE_INSTALL_INCLUDEDIR}/velorin)
 set(package_folder ${CMAKE_INSTALL_LIBDIR}/cmake/Velorin)

@@ -1,7 +1,7 @@
 # By which the library knows its modules.
 get_property(digests GLOBAL PROPERTY VELORIN_MODULE_DIGESTS)
 file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/embedded/Basework/module-digests.inc CONTENT "${digests}" @ONLY)
-set_source_files_properties(Platform/Basework/Module.cpp PROPERTIES
+set_source_files_properties(Platform/Basework/Process/Module.cpp PROPERTIES
   INCLUDE_DIRECTORIES ${PROJECT_BINARY_DIR}/embedded)
 
 # The product: one shared library of all layers.

@@ -48,7 +48,7 @@ endforeach()
 
 # quarnc: texts to library files, at build time and for clients. It carries the runtime header.
 add_executable(quarnc tools/quarnc/main.cpp Platform/Quarn/CompilerModule.cpp Platform/Quarn/LibraryFile.cpp
-  Platform/Work/Limits.cpp Platform/Work/Stack.cpp Platform/Basework/Module.cpp
+  Platform/Work/Limits.cpp Platform/Work/Stack.cpp Platform/Basework/Process/Module.cpp
   Framework/internal/kernel-library/kernel-source.cpp)
 target_include_directories(quarnc PRIVATE ${PROJECT_SOURCE_DIR}/Platform ${PROJECT_SOURCE_DIR}/Framework/internal
   ${PROJECT_BINARY_DIR}/embedded)

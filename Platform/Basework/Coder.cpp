@@ -4,8 +4,8 @@
 #include <map>
 
 #include "Basework/Array.h"
+#include "Basework/Formats/XML.h"
 #include "Basework/PropertyList.h"
-#include "Basework/XML.h"
 
 // Strings, numbers, data, arrays and dictionaries are stored as themselves. Any other object is a dictionary of
 // its fields, with its class under this key. So are nil in an array, with an empty class, and dictionaries that

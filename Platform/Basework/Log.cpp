@@ -10,7 +10,7 @@
 #include <memory>
 #include <mutex>
 
-#include "Basework/CallGate.h"
+#include "Basework/Process/CallGate.h"
 
 static constinit std::atomic<bool> sinkIsSet{false};
 static std::mutex& logLock() {

@@ -7,7 +7,7 @@
 
 #include "Basework/Any.h"
 #include "Basework/Format.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 
 constinit BWClass BWObject::class_{"BWObject", nullptr, nullptr, nullptr, true};
 

@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "Basework/Array.h"
-#include "Basework/Base64.h"
+#include "Basework/Formats/Base64.h"
 #include "Basework/PropertyList.h"
 
 namespace {

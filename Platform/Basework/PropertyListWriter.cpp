@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "Basework/Array.h"
-#include "Basework/Base64.h"
+#include "Basework/Formats/Base64.h"
+#include "Basework/Formats/XML.h"
 #include "Basework/PropertyList.h"
-#include "Basework/XML.h"
 
 namespace {
 

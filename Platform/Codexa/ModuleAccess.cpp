@@ -1,6 +1,6 @@
 #include "Codexa/ModuleAccess.h"
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 
 template <class Module>
 static const Module* open(const char* file, const char* kind, Ref<BWError>* error) {

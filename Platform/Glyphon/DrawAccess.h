@@ -1,6 +1,6 @@
 #pragma once
-#include "Basework/LeakedSingleton.h"
-#include "Basework/Module.h"
+#include "Basework/Process/LeakedSingleton.h"
+#include "Basework/Process/Module.h"
 #include "Glyphon/DrawModule.h"
 #include "Work/Stack.h"
 

@@ -24,7 +24,6 @@ class LXImage : public BWObject {
   size_t bytesPerRow() const { return d_.bytesPerRow; }
   LXBitmapInfo bitmapInfo() const { return d_.bitmapInfo; }
   LXImageAlphaInfo alphaInfo() const { return static_cast<LXImageAlphaInfo>(d_.bitmapInfo & kLXBitmapAlphaInfoMask); }
-  LXBitmapInfo pixelFormatInfo() const { return d_.bitmapInfo & kLXBitmapPixelFormatMask; }
   const std::vector<double>& decode() const { return d_.decode; }
   const Ref<LXColorSpace>& colorSpace() const { return d_.colorSpace; }
   const LXImageDescription& details() const { return d_; }

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "Basework/IgnoringCase.h"
+#include "Basework/Formats/IgnoringCase.h"
 #include "Plexa/SurfaceLock.h"
 
 namespace neuralis {

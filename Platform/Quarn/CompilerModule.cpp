@@ -6,7 +6,7 @@
 #include <atomic>
 #include <new>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Quarn/Serial.h"
 #include "Work/Limits.h"
 #include "Work/OutOfMemory.h"

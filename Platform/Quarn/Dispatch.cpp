@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "Basework/ThreadLocal.h"
+#include "Basework/Process/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"

@@ -5,7 +5,7 @@
 #include <span>
 
 #include "Basework/Log.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Scribbet/Languages.h"
 #include "Sightline/Engines.h"

@@ -1,8 +1,8 @@
 #include "Sightline/Engines.h"
 
-#include "Basework/LeakedSingleton.h"
 #include "Basework/Log.h"
-#include "Basework/Module.h"
+#include "Basework/Process/LeakedSingleton.h"
+#include "Basework/Process/Module.h"
 #include "Sightline/Request.h"
 #include "Work/ForEach.h"
 #include "Work/Limits.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Basework/ExitGuard.h"
+#include "Basework/Process/ExitGuard.h"
 #include "Sightline/Engines.h"
 #include "Sightline/Picture.h"
 #include "Work/DefaultFPEnvironment.h"

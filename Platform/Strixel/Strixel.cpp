@@ -6,7 +6,7 @@
 #include "Basework/Array.h"
 #include "Basework/Data.h"
 #include "Basework/Log.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Dequel/LockedLuma.h"
 #include "Strixel/CodesModule.h"
 #include "Strixel/QRPayload.h"

@@ -7,7 +7,7 @@
 #include <set>
 #include <type_traits>
 
-#include "Basework/ExitGuard.h"
+#include "Basework/Process/ExitGuard.h"
 
 namespace wrapcl {
 

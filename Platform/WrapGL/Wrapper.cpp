@@ -1,8 +1,8 @@
 #include "WrapGL/Wrapper.h"
 
-#include "Basework/LeakedSingleton.h"
 #include "Basework/Log.h"
-#include "Basework/Module.h"
+#include "Basework/Process/LeakedSingleton.h"
+#include "Basework/Process/Module.h"
 #include "Work/ProcessAffinity.h"
 
 BW_CLASS_IMPLEMENT(LXLContext, BWObject)

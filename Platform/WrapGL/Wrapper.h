@@ -2,7 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "Basework/ExitGuard.h"
+#include "Basework/Process/ExitGuard.h"
 #include "WrapGL/Context.h"
 #include "WrapGL/Module.h"
 

@@ -2,8 +2,8 @@
 // within them, since no change of the outer two would get past the checksum.
 #include <lzma.h>
 
-#include "Basework/Base64.h"
-#include "Basework/Compression.h"
+#include "Basework/Formats/Base64.h"
+#include "Basework/Formats/Compression.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "fuzz/search.h"
 

@@ -9,7 +9,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Quarn/CompilerModule.h"
 #include "Quarn/Serial.h"
 

@@ -5,8 +5,8 @@
 
 #include "Basework/AffineTransform.h"
 #include "Basework/Coder.h"
+#include "Basework/Formats/XML.h"
 #include "Basework/PropertyList.h"
-#include "Basework/XML.h"
 #include "Lattix/Color/ColorInSRGB.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"

@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "Basework/ThreadLocal.h"
+#include "Basework/Process/ThreadLocal.h"
 #include "Velorin/filter/system-filters.h"
 #include "core/log.h"
 #include "core/settings.h"

@@ -4,9 +4,9 @@
 #include <map>
 #include <mutex>
 
-#include "Basework/CallGate.h"
 #include "Basework/DeepCopy.h"
-#include "Basework/IgnoringCase.h"
+#include "Basework/Formats/IgnoringCase.h"
+#include "Basework/Process/CallGate.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/composed-filter.h"
 #include "Velorin/filter/filter-attributes.h"

@@ -3,10 +3,10 @@
 #include <filesystem>
 #include <set>
 
-#include "Basework/IgnoringCase.h"
-#include "Basework/Module.h"
+#include "Basework/Formats/IgnoringCase.h"
+#include "Basework/Process/Module.h"
+#include "Basework/Process/UserDefaults.h"
 #include "Basework/PropertyList.h"
-#include "Basework/UserDefaults.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/filter/kernel-file-filter.h"
 #include "core/complaints.h"

@@ -4,7 +4,7 @@
 #include <cctype>
 #include <numbers>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Velorin/filter/filter-registry.h"
 #include "Velorin/filter/system-filters.h"
 #include "Velorin/filter/translations.h"

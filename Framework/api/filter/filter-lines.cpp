@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "Basework/Formats/XML.h"
 #include "Basework/PropertyList.h"
-#include "Basework/XML.h"
 #include "Velorin/VLTypedFilter.h"
 #include "Velorin/VLVector.h"
 #include "Velorin/filter/filter-attributes.h"

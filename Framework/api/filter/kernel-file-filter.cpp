@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "Basework/DeepCopy.h"
-#include "Basework/UserDefaults.h"
+#include "Basework/Process/UserDefaults.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLKernel.h"
 #include "Velorin/VLPlugIn.h"

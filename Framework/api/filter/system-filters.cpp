@@ -6,7 +6,7 @@
 #include <set>
 
 #include "Basework/Array.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Velorin/VLFilter.h"
 #include "core/complaints.h"
 #include "core/signpost.h"

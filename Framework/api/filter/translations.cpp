@@ -4,7 +4,7 @@
 #include <map>
 
 #include "Basework/Bundle.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 
 static const Ref<BWDictionary>& tableNamed(std::string_view name) {
   static const auto& tables = *new std::map<std::string, Ref<BWDictionary>, std::less<>>([] {

@@ -1,8 +1,8 @@
 // The shared images of noise. Their numbers are the same in every process.
 #include <cstring>
 
-#include "Basework/LeakedSingleton.h"
 #include "Basework/Null.h"
+#include "Basework/Process/LeakedSingleton.h"
 #include "Velorin/VLImage.h"
 #include "core/seeded-random.h"
 

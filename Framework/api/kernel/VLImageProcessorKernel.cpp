@@ -1,7 +1,7 @@
 #include "Velorin/VLImageProcessorKernel.h"
 
 #include "Basework/DeepCopy.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Quarn/KernelBank.h"
 #include "Velorin/kernel/processor-arguments.h"
 #include "Velorin/kernel/processor-call.h"

@@ -1,6 +1,6 @@
 // Gives applications the kernels of VLDepthBlurEffect by their names. The effect's own filters apply the kernels
 // directly.
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Basework/URL.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "core/settings.h"

@@ -1,7 +1,7 @@
 // A filter as text: an archive of its name and inputs, compressed, in lines of Base64.
-#include "Basework/Base64.h"
 #include "Basework/Basework.h"
-#include "Basework/Compression.h"
+#include "Basework/Formats/Base64.h"
+#include "Basework/Formats/Compression.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "Velorin/filter/filter-registry.h"
 #include "core/log.h"

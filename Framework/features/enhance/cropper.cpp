@@ -1,4 +1,4 @@
-#include "Basework/UserDefaults.h"
+#include "Basework/Process/UserDefaults.h"
 #include "Velorin/AutoCropper.h"
 #include "core/host.h"
 #include "core/log.h"

@@ -2,7 +2,7 @@
 #include <numeric>
 
 #include "Velorin/VLEnhancementCalculation.h"
-#include "filters/color/skin-colors.h"
+#include "filters/color/enhance/skin-colors.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 // Colours as L*a*b*, and how far two images are apart in it.
+#include "filters/color/known-headroom.h"
 #include "filters/color/lab.vlkl.h"
 #include "filters/filter-kit.h"
 
@@ -52,7 +53,8 @@ class VLLabDeltaE final : public VLFilter {
       return image->imageByColorMatchingWorkingSpaceToColorSpace(
           LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
     };
-    return kernelImage(VL::_LabDeltaE, LXRectUnion(first->extent(), second->extent()), {linear(first), linear(second)})
+    return kernelImage(VL::_LabDeltaE, LXRectUnion(first->extent(), second->extent()), {linear(first), linear(second)},
+                       upToWhite())
         ->imageByTaggingWithColorSpace(nullptr);
   }
 };

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <map>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Work/Queue.h"
 #include "core/host.h"
 #include "core/log.h"

@@ -1,8 +1,8 @@
 // The grain of film, coarser and stronger the faster the film is.
 #include <cmath>
 
-#include "Basework/LeakedSingleton.h"
-#include "Basework/Module.h"
+#include "Basework/Process/LeakedSingleton.h"
+#include "Basework/Process/Module.h"
 #include "core/hash.h"
 #include "filters/color/known-headroom.h"
 #include "filters/color/photo-grain.vlkl.h"

@@ -1,7 +1,7 @@
 #include "core/metadata-property.h"
 
 #include "Basework/Dictionary.h"
-#include "Basework/IgnoringCase.h"
+#include "Basework/Formats/IgnoringCase.h"
 
 using Tag = LXImageMetadataTag;
 using Kind = Tag::Kind;

@@ -5,8 +5,8 @@
 #include <filesystem>
 #include <map>
 
-#include "Basework/IgnoringCase.h"
-#include "Basework/UserDefaults.h"
+#include "Basework/Formats/IgnoringCase.h"
+#include "Basework/Process/UserDefaults.h"
 #include "core/log.h"
 #include "core/setting.h"
 

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "Basework/Error.h"
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Work/OutOfMemory.h"
 #include "Work/Pool.h"
 #include "core/log.h"

@@ -4,7 +4,7 @@
 #include <cctype>
 
 #include "Basework/Format.h"
-#include "Basework/XML.h"
+#include "Basework/Formats/XML.h"
 #include "core/private-file.h"
 #include "graphviz/node.h"
 

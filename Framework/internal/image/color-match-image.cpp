@@ -226,7 +226,8 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
-  set_light_of(space_.get(), headroom_);
+  // Without a space the values may be others than colours, such as L*a*b*. They keep the peak for the way back.
+  if (space_) set_light_of(space_.get(), headroom_);
   headroom_ = headroom_in(space_.get(), headroom_);
   make_digests();
 }

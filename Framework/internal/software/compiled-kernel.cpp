@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "Basework/Error.h"
-#include "Basework/ThreadLocal.h"
+#include "Basework/Process/ThreadLocal.h"
 #include "Quarn/Stitching.h"
 #include "core/log.h"
 #include "kernel/argument-bytes.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "Basework/IgnoringCase.h"
+#include "Basework/Formats/IgnoringCase.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "Basework/ExitGuard.h"
+#include "Basework/Process/ExitGuard.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <vector>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 
 namespace heif {
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 
 namespace heif::views {
 
@@ -96,12 +96,10 @@ inline bool isPicture(std::string_view type) {
 struct PropertyNumbers {
   Bytes table;
   size_t first, size;
-  uint32_t operator()(size_t i) const { return stored(i) & (essential() - 1); }
-  bool isEssential(size_t i) const { return stored(i) & essential(); }
-
- private:
-  uint32_t essential() const { return size == 2 ? 0x8000 : 0x80; }
-  uint32_t stored(size_t i) const { return BWBigNumber(table, first + i * size, size); }
+  uint32_t operator()(size_t i) const {
+    const uint32_t essential = size == 2 ? 0x8000 : 0x80;  // a flag in the topmost bit
+    return BWBigNumber(table, first + i * size, size) & (essential - 1);
+  }
 };
 
 // Calls f with each item, the number of its properties, and their indices.

@@ -3,7 +3,7 @@
 #include <mutex>
 #include <string_view>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/AuxiliaryPicture.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/Budget.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/LongXMP.h"

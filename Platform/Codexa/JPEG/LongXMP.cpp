@@ -4,8 +4,8 @@
 #include <map>
 #include <numeric>
 
-#include "Basework/BigEndian.h"
-#include "Basework/Digest.h"
+#include "Basework/Formats/BigEndian.h"
+#include "Basework/Formats/Digest.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "Basework/UTF8.h"
-#include "Basework/XML.h"
+#include "Basework/Formats/UTF8.h"
+#include "Basework/Formats/XML.h"
 #include "Codexa/Metadata/DatesInText.h"
 
 using Tag = LXImageMetadataTag;

@@ -3,8 +3,8 @@
 #include <cmath>
 #include <utility>
 
-#include "Basework/BigEndian.h"
 #include "Basework/Format.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "Basework/UTF8.h"
+#include "Basework/Formats/UTF8.h"
 #include "Codexa/Metadata/FileTexts.h"
 
 namespace {

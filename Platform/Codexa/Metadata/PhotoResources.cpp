@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <map>
 #include <set>
 
-#include "Basework/XML.h"
+#include "Basework/Formats/XML.h"
 #include "Codexa/Metadata.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 

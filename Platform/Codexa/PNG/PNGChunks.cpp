@@ -6,8 +6,8 @@
 #include <memory>
 #include <string>
 
-#include "Basework/BigEndian.h"
 #include "Basework/Format.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/Budget.h"
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/PhotoResources.h"

@@ -6,7 +6,7 @@
 
 #include <cstring>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/PNG/Deflate.h"
 #include "Codexa/PNG/PNGChunks.h"
 #include "Codexa/Strips.h"

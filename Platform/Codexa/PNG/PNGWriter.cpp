@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/FileRecord.h"

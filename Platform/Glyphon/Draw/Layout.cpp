@@ -10,7 +10,7 @@
 #include <set>
 #include <utility>
 
-#include "Basework/ThreadLocal.h"
+#include "Basework/Process/ThreadLocal.h"
 
 namespace glyphon {
 

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "Basework/Owned.h"
+#include "Basework/Process/Owned.h"
 #include "Glyphon/DrawModule.h"
 
 namespace glyphon {

@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstring>
 
-#include "Basework/BigEndian.h"
-#include "Basework/UTF8.h"
+#include "Basework/Formats/BigEndian.h"
+#include "Basework/Formats/UTF8.h"
 #include "Lattix/Color/ForeignColors.h"
 #include "Lattix/Color/NamedSpaces.h"
 #include "Lattix/Color/OpenProfile.h"

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "Basework/ThreadLocal.h"
+#include "Basework/Process/ThreadLocal.h"
 #include "Quarn/TextureFunctions.h"
 
 namespace quarn {

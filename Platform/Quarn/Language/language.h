@@ -1,5 +1,6 @@
 // The shading language on top of C++20. The compiler reads this before every source, as a precompiled header.
 #pragma once
+#include "powers-for-srgb.h"
 #include "threads.h"
 #include "srgb.h"  // uses functions of the headers before it
 

@@ -11,7 +11,7 @@
 #include <stdexcept>
 
 #include "Basework/Export.h"
-#include "Basework/WithoutOpenMP.h"
+#include "Basework/Process/WithoutOpenMP.h"
 #include "Scribbet/ReaderModule.h"
 
 namespace reader {

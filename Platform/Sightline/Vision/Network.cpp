@@ -8,7 +8,7 @@
 #include <optional>
 #include <stdexcept>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Sightline/Vision/MemoryBudget.h"
 
 namespace vision {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "Basework/ExitGuard.h"
 #include "Basework/Export.h"
+#include "Basework/Process/ExitGuard.h"
 #include "Strixel/Codes/Guesses.h"
 #include "Strixel/Codes/Reader.h"
 #include "Strixel/Codes/Writer.h"

@@ -179,6 +179,14 @@ TEST(CurvesThatEndAtWhite, ChangeNothingBelow) {
       6e-3f);
 }
 
+TEST(FilmsInLab, AreAsBrightAfterwards) {
+  for (const bool normalize : {false, true}) {
+    const auto lab = film()->imageByApplyingFilter("VLConvertRGBtoLab", {{"inputNormalize", normalize}});
+    EXPECT_EQ(lab->imageByApplyingFilter("VLConvertLabToRGB", {{"inputNormalize", normalize}})->_light(),
+              film()->_light());
+  }
+}
+
 // As one frame does that is blended with the next, or with that of another film.
 TEST(FadingFilms, HaveTheLightOfBothInTheirShares) {
   const auto exposed = [](double stops) {

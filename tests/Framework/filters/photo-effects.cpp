@@ -1,7 +1,7 @@
 // The looks and the film grain, with the files that the build makes for them.
 #include <set>
 
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 #include "Velorin/VLFilter.h"
 #include "core/host.h"
 #include "support/in-parallel.h"

@@ -1,4 +1,4 @@
-#include "Basework/Digest.h"
+#include "Basework/Formats/Digest.h"
 
 #include <gtest/gtest.h>
 

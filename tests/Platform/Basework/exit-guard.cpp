@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include "Basework/ExitGuard.h"
+#include "Basework/Process/ExitGuard.h"
 
 // The first handler runs last, as the destructors of a library's objects do.
 TEST(ExitGuardDeathTest, MakesExitWaitForUsesUnderWayAndRefusesLaterOnes) {

@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "Basework/Basework.h"
-#include "Basework/IgnoringCase.h"
+#include "Basework/Formats/IgnoringCase.h"
 #include "support/log-capture.h"
 
 TEST(Nil, ReadsAsNothingAndKeepsNothing) {

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "Basework/Basework.h"
-#include "Basework/UserDefaults.h"
+#include "Basework/Process/UserDefaults.h"
 #include "support/folder.h"
 #include "support/log-capture.h"
 

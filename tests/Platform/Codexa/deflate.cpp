@@ -6,7 +6,7 @@
 
 #include <random>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 
 using Bytes = std::vector<uint8_t>;
 

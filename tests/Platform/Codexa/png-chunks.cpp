@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "Basework/Base64.h"
+#include "Basework/Formats/Base64.h"
 #include "Codexa/AuxiliaryData.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "core/log.h"

@@ -1,5 +1,5 @@
 // Chooses an estimator by the application's options, and makes a filter of the angles that it finds.
-#include "Basework/UserDefaults.h"
+#include "Basework/Process/UserDefaults.h"
 #include "Velorin/VLFilter.h"
 #include "enhance/perspective/estimator.h"
 

@@ -7,7 +7,7 @@
 
 #include "enhance/smart/pixel-counts.h"
 #include "enhance/smart/tone-statistics.h"
-#include "filters/color/light-map.h"
+#include "filters/color/enhance/light-map.h"
 
 using namespace VL::Enhance;
 

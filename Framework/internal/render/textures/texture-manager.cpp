@@ -1,6 +1,6 @@
 #include "render/textures/texture-manager.h"
 
-#include "Basework/LeakedSingleton.h"
+#include "Basework/Process/LeakedSingleton.h"
 #include "device/context.h"
 #include "format/pixel-format-type.h"
 #include "graph/node.h"

@@ -5,8 +5,8 @@
 
 #include <memory>
 
-#include "Basework/ExitGuard.h"
-#include "Basework/Owned.h"
+#include "Basework/Process/ExitGuard.h"
+#include "Basework/Process/Owned.h"
 #include "Codexa/Modules.h"
 
 using Context = BWOwned<heif_context, heif_context_free>;

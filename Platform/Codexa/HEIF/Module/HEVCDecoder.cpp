@@ -6,7 +6,7 @@
 #include <cstring>
 #include <new>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Context.h"
 
 namespace {

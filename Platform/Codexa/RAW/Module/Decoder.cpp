@@ -2,7 +2,7 @@
 #include <climits>
 
 #include "BadPixels.h"
-#include "Basework/WithoutOpenMP.h"
+#include "Basework/Process/WithoutOpenMP.h"
 #include "BeyondWhite.h"
 #include "Black.h"
 #include "HotPixels.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "Basework/BigEndian.h"
+#include "Basework/Formats/BigEndian.h"
 #include "Codexa/Budget.h"
 
 namespace {

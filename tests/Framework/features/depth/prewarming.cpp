@@ -1,8 +1,8 @@
 #include <random>
 
-#include "Basework/Base64.h"
 #include "Basework/Coder.h"
-#include "Basework/Compression.h"
+#include "Basework/Formats/Base64.h"
+#include "Basework/Formats/Compression.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLDepthBlurEffect.h"
 #include "Velorin/VLVector.h"

@@ -2,9 +2,9 @@
 // included, and divides the photograph by that.
 #include <cmath>
 
-#include "filters/color/document-enhancer.vlkl.h"
+#include "filters/color/enhance/document-enhancer.vlkl.h"
+#include "filters/color/enhance/small-copies.h"
 #include "filters/color/known-headroom.h"
-#include "filters/color/small-copies.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "Basework/UserDefaults.h"
+#include "Basework/Process/UserDefaults.h"
 
 #include <cstdlib>
 

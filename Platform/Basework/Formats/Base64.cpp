@@ -1,4 +1,4 @@
-#include "Basework/Base64.h"
+#include "Basework/Formats/Base64.h"
 
 #include <algorithm>
 #include <array>

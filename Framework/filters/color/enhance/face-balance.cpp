@@ -1,5 +1,5 @@
 #include "core/metadata-property.h"
-#include "filters/color/skin-colors.h"
+#include "filters/color/enhance/skin-colors.h"
 #include "filters/color/toning.vlkl.h"
 #include "filters/geometry/number-properties.h"
 

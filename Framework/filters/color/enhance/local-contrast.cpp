@@ -1,5 +1,5 @@
 // Moves each pixel away from the brightness of its surroundings.
-#include "filters/color/local-contrast.vlkl.h"
+#include "filters/color/enhance/local-contrast.vlkl.h"
 #include "filters/filter-kit.h"
 
 namespace {

@@ -2,9 +2,9 @@
 #include <cmath>
 
 #include "core/settings.h"
-#include "filters/color/amounts.h"
-#include "filters/color/chain-or-cube.h"
-#include "filters/color/smart-tone.vlkl.h"
+#include "filters/color/enhance/amounts.h"
+#include "filters/color/enhance/chain-or-cube.h"
+#include "filters/color/enhance/smart-tone.vlkl.h"
 #include "filters/filter-kit.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "Basework/Compression.h"
+#include "Basework/Formats/Compression.h"
 
 #include <lzma.h>
 

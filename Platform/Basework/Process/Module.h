@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "Basework/LeakedSingleton.h"
+#include "Basework/Process/LeakedSingleton.h"
 
 struct BWClass;
 

@@ -1,4 +1,4 @@
-#include "Basework/XML.h"
+#include "Basework/Formats/XML.h"
 
 #include <cstdint>
 

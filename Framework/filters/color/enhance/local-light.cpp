@@ -2,9 +2,9 @@
 #include <cmath>
 #include <cstring>
 
-#include "filters/color/amounts.h"
-#include "filters/color/light-map.h"
-#include "filters/color/smart-tone.vlkl.h"
+#include "filters/color/enhance/amounts.h"
+#include "filters/color/enhance/light-map.h"
+#include "filters/color/enhance/smart-tone.vlkl.h"
 #include "filters/filter-kit.h"
 
 Ref<VLImage> _lightMapImageFromData(const Ref<BWData>& data, int width, int height) {

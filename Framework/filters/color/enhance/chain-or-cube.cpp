@@ -1,4 +1,4 @@
-#include "filters/color/chain-or-cube.h"
+#include "filters/color/enhance/chain-or-cube.h"
 
 #include <algorithm>
 

@@ -3,8 +3,8 @@
 #include <numbers>
 
 #include "core/host.h"
+#include "filters/color/enhance/smart-black-and-white.vlkl.h"
 #include "filters/color/known-headroom.h"
-#include "filters/color/smart-black-and-white.vlkl.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 // means of those over all blocks.
 #include <cmath>
 
-#include "filters/color/contrast-enhancer.vlkl.h"
+#include "filters/color/enhance/contrast-enhancer.vlkl.h"
+#include "filters/color/enhance/small-copies.h"
 #include "filters/color/known-headroom.h"
-#include "filters/color/small-copies.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Strengthens the colours of sky and grass, which people remember as stronger than they were.
 #include <cmath>
 
-#include "filters/color/sky-and-grass.vlkl.h"
+#include "filters/color/enhance/sky-and-grass.vlkl.h"
 #include "filters/filter-kit.h"
 
 namespace {

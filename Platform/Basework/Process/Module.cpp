@@ -1,4 +1,4 @@
-#include "Basework/Module.h"
+#include "Basework/Process/Module.h"
 
 #include <elf.h>
 
