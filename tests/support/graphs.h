@@ -35,7 +35,7 @@ class TestSource final : public Image {
   bool alpha_one() const override { return traits_.opaque; }
   LXColorSpace* colorspace() const override { return nullptr; }
   BWDictionary* properties() const override { return nullptr; }
-  void print_for_graph_core(FILE* f) const override { fprintf(f, "%s", name_); }
+  void print_for_graph_core(FILE* f, const NodeText&) const override { fprintf(f, "%s", name_); }
 
   class Leaf final : public Node {
    public:

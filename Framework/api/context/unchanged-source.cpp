@@ -85,7 +85,7 @@ Ref<LXImage> imageOf(const Cut& cut, const RequestedPicture& p) {
   // If the texture decodes sRGB, the source's pixels aren't those of the image.
   if (const auto* node = object_cast<LXNode>(cut.source);
       node && !node->texture().srgb && LXRectContainsRect(node->extent_unclamped(), cut.rect) &&
-      node->is_straight() == (alpha_mode_from_LXImage(node->image()) == AlphaMode::Unpremultiplied))
+      node->modes().is_straight() == (alpha_mode_from_LXImage(node->image()) == AlphaMode::Unpremultiplied))
     return LXImageCreateWithImageInRect(node->image(), cut.rect);
   if (const auto* node = object_cast<SurfaceNode>(cut.source);
       node && !node->texture().srgb && node->extent_unclamped() == cut.rect)

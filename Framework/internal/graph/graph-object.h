@@ -1,5 +1,6 @@
 // The base of images and render nodes: children, and traversals.
 #pragma once
+#include <map>
 #include <unordered_set>
 #include <vector>
 
@@ -7,6 +8,14 @@
 #include "core/object.h"
 
 namespace VL {
+
+class GraphObject;
+
+// How an image or a node is printed: on one line, or on several for a drawn graph, where inputs have numbers.
+struct NodeText {
+  bool compact = true;
+  const std::map<const GraphObject*, int64_t>* numbers = nullptr;
+};
 
 class GraphObject : public Object {
  public:

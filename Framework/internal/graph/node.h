@@ -14,16 +14,9 @@
 namespace VL {
 
 class Context;
-class LeafNode;
 class NodeToNodeMap;
 class TextureManager;
 class XXHashHelper;
-
-// How a node is printed: on one line, or on several for a drawn graph, where inputs have numbers.
-struct NodeText {
-  bool compact = true;
-  const std::map<const GraphObject*, int64_t>* numbers = nullptr;
-};
 
 class Node : public GraphObject {
  public:
@@ -61,8 +54,6 @@ class Node : public GraphObject {
   // Whether interpolation may mix the outermost pixels with transparent ones beyond them, as in a source whose texture
   // has a transparent border.
   virtual bool has_transparent_border() const { return false; }
-  // Whether the colours come from a source with unpremultiplied alpha, and are still to be multiplied by it.
-  virtual bool is_straight() const { return false; }
 
   // What the operation does.
   virtual bool is_identity() const { return false; }
@@ -86,9 +77,6 @@ class Node : public GraphObject {
   // The working format, or a more precise one if the node only copies values of a source that has more bits.
   PixelFormat format_without_loss(PixelFormat working) const;
 
-  // The source whose values the node still has, apart from linear combinations of channels and unpremultiplying. If a
-  // transfer curve follows, such values must not be interpolated before it.
-  virtual const LeafNode* raw_source() const { return nullptr; }
   virtual ImageIndex imageIndex() const { return 0; }
   virtual int32_t plane_count() const { return 1; }
   // How a source is bound as a texture; null for other nodes.
@@ -162,7 +150,6 @@ class NodeWithChild : public Node {
   bool keeps_pixels(int32_t) const override { return !is_warp(); }
   LXRect seamless() const override { return child_->seamless(); }
   bool clear_is_colorless() const override { return child_->clear_is_colorless(); }
-  bool is_straight() const override { return child_->is_straight(); }
   bool may_be_extended_range() const override { return child_->may_be_extended_range(); }
   bool alpha_one() const override { return child_->alpha_one(); }
   bool output_is_rg() const override { return child_->output_is_rg(); }

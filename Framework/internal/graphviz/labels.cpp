@@ -81,7 +81,7 @@ void print_costs(FILE* f, const Node& node, const Node::StatsMap& all) {
 std::string label_for_graphviz(const Image& image, const NodeText& how, const NodeFacts& facts) {
   const LXRect roi = facts.regions ? image.union_roi(*facts.regions) : LXRectNull;
   return stream_to_string([&](FILE* f) {
-           image.print_for_graphviz(f, how);
+           image.print_for_graph_core(f, how);
            print_extents(f, image);
            if (LXRectIsNull(roi)) return;
            fprintf(f, "\nroi=");

@@ -78,9 +78,7 @@ void ColorMatchImage::add_args_to_hash(XXHashHelper& hash) const {
   if (toneMap) hash.add(gamut.get());
 }
 
-void ColorMatchImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-
-void ColorMatchImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void ColorMatchImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   const auto space = [](const Ref<LXColorSpace>& s) { return s ? description_cs(s.get(), true) : "workingspace"; };
   fprintf(f, "colormatch%c%s", how.compact ? ' ' : '\n', space(source));
   if (!toneMap) return fprintf(f, "_to_%s", space(destination));
@@ -235,9 +233,7 @@ TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space
 }
 
 void TagColorSpaceImage::add_args_to_hash(XXHashHelper& hash) const { hash.add(space_.get()); }
-void TagColorSpaceImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-
-void TagColorSpaceImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void TagColorSpaceImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   fprintf(f, "tagcolorspace%c%s", how.compact ? ' ' : '\n', description_cs(space_.get(), true));
 }
 

@@ -31,8 +31,7 @@ class ColorMatchImage final : public ImageWithChild, InstanceCounted<Type::Color
   Type type() const override { return kType; }
   LXColorSpace* colorspace() const override;
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
@@ -54,8 +53,7 @@ class TagColorSpaceImage final : public ImageWithChild, InstanceCounted<Type::Ta
   Type type() const override { return kType; }
   LXColorSpace* colorspace() const override { return space_.get(); }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const override { return child; }

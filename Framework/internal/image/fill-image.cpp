@@ -22,7 +22,7 @@ void FillImage::add_args_to_hash(XXHashHelper& hash) const {
   if (color_) add_argument_to_digest(hash, color_.get());
 }
 
-void FillImage::print_for_graph_core(FILE* f) const { print_fill(f, color_.get()); }
+void FillImage::print_for_graph_core(FILE* f, const NodeText&) const { print_fill(f, color_.get()); }
 
 Ref<Node> FillImage::render_graph_core(Context& context, const ImageToNodeMap&, const RegionMap&, int32_t) const {
   return make<FillNode>(color_, context.workingColorSpace().get());

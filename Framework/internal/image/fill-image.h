@@ -24,7 +24,7 @@ class FillImage final : public Image, InstanceCounted<Type::FillImage> {
   bool alpha_one() const override { return color_ && color_->a == 1; }
   LXColorSpace* colorspace() const override { return nullptr; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;

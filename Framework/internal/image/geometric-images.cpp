@@ -91,9 +91,7 @@ void AffineImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<int32_t>(quality_));
 }
 
-void AffineImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-
-void AffineImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void AffineImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   const Affine& m = transform_;
   fprintf(f, "affine %s", quality_ == Quality::High ? "hiQ " : quality_ == Quality::Low ? "loQ " : "");
   if (how.compact)
@@ -168,7 +166,7 @@ bool CropImage::alpha_one() const {
          childAlphaOne_;
 }
 
-void CropImage::print_for_graph_core(FILE* f) const {
+void CropImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "crop ");
   fprintf(f, value_);
 }
@@ -195,7 +193,7 @@ ClampImage::ClampImage(Ref<Image> child, const LXRect& rect, const LXRect& pictu
   coveredArea_ = LXRectInfinite;
 }
 
-void ClampImage::print_for_graph_core(FILE* f) const {
+void ClampImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "clampRect ");
   fprintf(f, value_);
 }
@@ -238,7 +236,7 @@ Ref<Node> ClampImage::append_node(Ref<Node> child, Context&, const RegionMap&, i
   return useCount < 2 ? node : NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::MultiUse);
 }
 
-void ClampToAlphaImage::print_for_graph_core(FILE* f) const { fprintf(f, "clamp_to_alpha"); }
+void ClampToAlphaImage::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "clamp_to_alpha"); }
 
 Ref<Node> ClampToAlphaImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
   return ClampToAlphaNode::append_to_tree(std::move(child), render_graph_allow_reorder());

@@ -30,8 +30,7 @@ class AffineImage final : public ImageWithChild, InstanceCounted<Type::AffineIma
   PixelFormat output_format() const override;
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
@@ -59,7 +58,7 @@ class CropImage final : public SameColorsImage<Type::CropImage, LXRect> {
   LXRect extent() const override;
   LXRect extent_unclamped() const override { return extent(); }
   bool alpha_one() const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   LeastAlpha least_alpha_by(const LXRect& r) const override {
@@ -80,7 +79,7 @@ class ClampImage final : public SameColorsImage<Type::ClampImage, LXRect> {
   bool alpha_one() const override { return inside() && childAlphaOne_; }
   bool is_warp() const override { return true; }
   PixelFormat output_format() const override { return inside() ? childFormat_ : kVLFormatNil; }
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   LeastAlpha least_alpha_by(const LXRect&) const override { return SameColorsImage::least_alpha_by(value_); }
@@ -103,7 +102,7 @@ class ClampToAlphaImage final : public ImageWithChild, InstanceCounted<Type::Cla
   Type type() const override { return kType; }
   PixelFormat output_format() const override { return childFormat_; }
   LXColorSpace* colorspace() const override { return childSpace_; }
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;

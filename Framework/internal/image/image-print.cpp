@@ -5,7 +5,7 @@
 
 namespace VL {
 
-void Image::print_for_graph_core(FILE* f) const { fprintf(f, "%s", name_for_type(type())); }
+void Image::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "%s", name_for_type(type())); }
 
 void Image::print_for_graph(FILE* f, const RegionMap& regions) const {
   if (VL_GRAPHVIZ_INTERNAL() || VL_PRINT_TREE_dump_inputs()) fprintf(f, "{%d} ", index_);

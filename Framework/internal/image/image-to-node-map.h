@@ -15,7 +15,10 @@ class ImageToNodeMap {
     byRenderGraphDigest_.try_emplace(d, n);
   }
   bool contains(ImageDigest d) const { return byDigest_.contains(d); }
-  Ref<Node> findAndRef(ImageDigest d) const { return find(byDigest_, d); }
+  Ref<Node> findAndRef(ImageDigest d) const {
+    const auto found = byDigest_.find(d);
+    return found == byDigest_.end() ? nullptr : found->second;
+  }
   Ref<Node> node_of(const Image&) const;     // an empty fill when there is none
   Halvings halvings_of(const Image&) const;  // see image/smaller-sources.h
   // Needed only while nodes are made.
@@ -24,10 +27,6 @@ class ImageToNodeMap {
   const Map& borrowing() const { return byRenderGraphDigest_; }
 
  private:
-  static Ref<Node> find(const Map& map, uint64_t digest) {
-    const auto found = map.find(digest);
-    return found == map.end() ? nullptr : found->second;
-  }
   Map byDigest_, byRenderGraphDigest_;
   const HalvingsMap* halvings_ = nullptr;
 };

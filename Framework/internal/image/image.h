@@ -20,7 +20,6 @@ class Context;
 class Image;
 class ImageToNodeMap;
 class XXHashHelper;
-struct NodeText;
 
 // Two maps by image digest. RegionMap: the region of interest in a render, which is the union of all requests.
 // UseCountMap: the number of readers.
@@ -148,9 +147,7 @@ class Image : public GraphObject {
   // Prints the recipe as a tree, one line for each image. An image that occurs again is only numbered.
   void print(FILE*, int) const override;
   static void print_graph(const Image* root, FILE*, const RegionMap& = {});
-  virtual void print_for_graph_core(FILE*) const;  // the operation and its arguments
-  // Prints the operation for a node of a drawn graph, with long lists spread over lines.
-  virtual void print_for_graphviz(FILE* f, const NodeText&) const { print_for_graph_core(f); }
+  virtual void print_for_graph_core(FILE*, const NodeText& = {}) const;  // the operation and its arguments
 
  protected:
   Image();

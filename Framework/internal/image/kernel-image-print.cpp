@@ -13,18 +13,16 @@ static void print_kernel_image(FILE* f, const char* word, const Image& image, co
     fprintf(f, "%coutputFormat=%s", how.compact ? ' ' : '\n', name_for_format(image.output_format()));
 }
 
-void KernelImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-void KernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void KernelImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   print_kernel_image(f, type() == Type::ColorKernelImage ? "colorkernel" : "kernel", *this, *kernel_, arguments_, how);
 }
 
-void GeneralKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
-  KernelImage::print_for_graphviz(f, how);
+void GeneralKernelImage::print_for_graph_core(FILE* f, const NodeText& how) const {
+  KernelImage::print_for_graph_core(f, how);
   if (!how.compact) groups_.print(f);
 }
 
-void WarpKernelImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-void WarpKernelImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void WarpKernelImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   print_kernel_image(f, "warpkernel", *this, *kernel_, arguments_, how);
 }
 

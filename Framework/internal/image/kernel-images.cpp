@@ -32,8 +32,11 @@ static std::vector<size_t> image_arguments(const ObjectArray& arguments) {
   return inputs;
 }
 
-static void feed_values(XXHashHelper& hash, const ObjectArray& arguments) {
+static void add_kernel_to_hash(XXHashHelper& hash, const Kernel& kernel, const ObjectArray& arguments) {
+  kernel.add_to_digest(hash);
+  hash.add(static_cast<int32_t>(arguments.size()));
   for (const Ref<Object>& argument : arguments) add_argument_to_digest(hash, argument.get());
+  hash.add(kernel.quarnConstantsDigest());
 }
 
 KernelImage::KernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
@@ -82,10 +85,7 @@ LXRect KernelImage::roi_of_child(const LXRect& rect, int32_t i) const {
 }
 
 void KernelImage::add_args_to_hash(XXHashHelper& hash) const {
-  kernel_->add_to_digest(hash);
-  hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_values(hash, arguments_);
-  hash.add(kernel_->quarnConstantsDigest());
+  add_kernel_to_hash(hash, *kernel_, arguments_);
   hash.add(uint32_t{alphaOne_});
   hash.add(format_);
   hash.add(drawn_);
@@ -146,15 +146,10 @@ Ref<Node> as_promised(Ref<Node> node, const Kernel& kernel, PixelFormat format, 
   return endsThere ? node : CropNode::append_to_tree(std::move(node), shown, false);
 }
 
-static KnownPixels in_format_of(const Kernel& kernel, KnownPixels known) {
-  if (known.format == kVLFormatNil) known.format = kernel.outputFormat();
-  return known;
-}
-
 GeneralKernelImage::GeneralKernelImage(const Kernel& kernel, ObjectArray arguments, const LXRect& extent,
                                        RoiCallback roi, const KnownPixels& known,
                                        const GeneralKernelNode::Groups& groups)
-    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), in_format_of(kernel, known)), groups_(groups) {
+    : KernelImage(kernel, std::move(arguments), extent, std::move(roi), known), groups_(groups) {
   int32_t picture = 0;
   while (picture < child_count() && !child_type_is_image(picture)) ++picture;
   be_described_like(child(picture));
@@ -206,10 +201,7 @@ WarpKernelImage::WarpKernelImage(Ref<Image> child, const Kernel& kernel, ObjectA
 }
 
 void WarpKernelImage::add_args_to_hash(XXHashHelper& hash) const {
-  kernel_->add_to_digest(hash);
-  hash.add(static_cast<int32_t>(arguments_.size()));
-  feed_values(hash, arguments_);
-  hash.add(kernel_->quarnConstantsDigest());
+  add_kernel_to_hash(hash, *kernel_, arguments_);
   hash.add(drawn_);
 }
 

@@ -34,8 +34,7 @@ class KernelImage : public Image {
   LXColorSpace* colorspace() const override { return space_; }
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   KernelImage(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KnownPixels&);
@@ -96,7 +95,7 @@ class GeneralKernelImage final : public KernelImage, InstanceCounted<Type::Gener
   Type type() const override { return kType; }
   bool alpha_one() const override { return alphaOne_; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t useCount) const override;
@@ -124,8 +123,7 @@ class WarpKernelImage final : public ImageWithChild, InstanceCounted<Type::WarpK
   }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t useCount) const override;

@@ -29,7 +29,7 @@ LXRect SampleModeImage::extent_unclamped() const {
   return grown(e, value_ == SampleMode::Linear ? kHalfPixel : -kSnap);
 }
 
-void SampleModeImage::print_for_graph_core(FILE* f) const {
+void SampleModeImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "samplemode %s", SampleModeNode::name_for_sample_mode(value_));
 }
 
@@ -42,7 +42,7 @@ Ref<Node> SampleModeImage::append_node(Ref<Node> child, Context&, const RegionMa
 void SetPropsImage::add_args_to_hash(XXHashHelper& hash) const {
   if (brightLight_.most > 0) hash.add(brightLight_.most);
 }
-void SetPropsImage::print_for_graph_core(FILE* f) const {
+void SetPropsImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "setprops");
   if (brightLight_.most > 0) fprintf(f, " light up to %g", brightLight_.most);
 }
@@ -62,7 +62,7 @@ void NoopImage::add_args_to_hash(XXHashHelper& hash) const {
   hash.add(static_cast<int32_t>(cached_));
 }
 
-void NoopImage::print_for_graph_core(FILE* f) const {
+void NoopImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "intermediate%s", cached_ == Trilean::Yes ? "-cached" : cached_ == Trilean::No ? "-uncached" : "");
 }
 

@@ -19,7 +19,7 @@ class SampleModeImage final : public SameColorsImage<Type::SampleModeImage, Samp
   LXRect extent() const override;
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return false; }
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
@@ -46,7 +46,7 @@ class SetPropsImage final : public ImageWithChild, InstanceCounted<Type::SetProp
   BWDictionary* properties() const override { return described_ ? Image::properties() : properties_.get(); }
   LXColorSpace* colorspace() const override { return childSpace_; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const override { return child; }
@@ -69,7 +69,7 @@ class NoopImage final : public ImageWithChild, InstanceCounted<Type::NoopImage> 
   LXColorSpace* colorspace() const override { return childSpace_; }
   LXRect region_of_child(const LXRect&, int32_t) const override;
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;

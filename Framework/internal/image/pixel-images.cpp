@@ -51,9 +51,7 @@ Image::LeastAlpha ColorMatrixImage::least_alpha_by(const LXRect& rect) const {
   return fades ? LeastAlpha{0, static_cast<float>(a), child_.get(), rect} : Image::least_alpha_by(rect);
 }
 
-void ColorMatrixImage::print_for_graph_core(FILE* f) const { print_for_graphviz(f, {}); }
-
-void ColorMatrixImage::print_for_graphviz(FILE* f, const NodeText& how) const {
+void ColorMatrixImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   fprintf(f, "color_matrix");
   const auto row = [&](const char* name, const ColorMatrix::Row& r) {
     fprintf(f, "%c%s=(%g %g %g %g)", how.compact ? ' ' : '\n', name, r[0], r[1], r[2], r[3]);
@@ -70,7 +68,7 @@ Ref<Node> ColorMatrixImage::append_node(Ref<Node> child, Context&, const RegionM
 GammaImage::GammaImage(Ref<Image> child, double gamma) : ValueImage(std::move(child), gamma, false) {
   map_light([=](double v) { return static_cast<float>(std::pow(v, gamma)); });
 }
-void GammaImage::print_for_graph_core(FILE* f) const { fprintf(f, "gamma %g", value_); }
+void GammaImage::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "gamma %g", value_); }
 
 Ref<Node> GammaImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
   const bool allow = render_graph_allow_reorder();
@@ -80,7 +78,7 @@ Ref<Node> GammaImage::append_node(Ref<Node> child, Context&, const RegionMap&, i
 }
 
 PremultiplyImage::PremultiplyImage(Ref<Image> child, Alpha a) : SameColorsImage(std::move(child), a, false) {}
-void PremultiplyImage::print_for_graph_core(FILE* f) const {
+void PremultiplyImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "%spremultiply", value_ == Alpha::Unpremultiply ? "un" : "");
 }
 Ref<Node> PremultiplyImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
@@ -101,7 +99,9 @@ static float on_curve(float v, Curve curve) {
 SRGBImage::SRGBImage(Ref<Image> child, Curve c) : ValueImage(std::move(child), c, false) {
   map_light([=](float v) { return on_curve(v, c); });
 }
-void SRGBImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SRGBNode::name_for_curve(value_)); }
+void SRGBImage::print_for_graph_core(FILE* f, const NodeText&) const {
+  fprintf(f, "%s", SRGBNode::name_for_curve(value_));
+}
 
 Ref<Node> SRGBImage::append_node(Ref<Node> child, Context&, const RegionMap&, int32_t) const {
   const bool allow = render_graph_allow_reorder();
@@ -136,7 +136,7 @@ bool SwizzleImage::alpha_one() const {
 }
 bool SwizzleImage::isSimple() const { return swizzle_is_simple(value_); }
 
-void SwizzleImage::print_for_graph_core(FILE* f) const { fprintf(f, "%s", SwizzlerName(value_)); }
+void SwizzleImage::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "%s", SwizzlerName(value_)); }
 Ref<Node> SwizzleImage::append_node(Ref<Node> child, Context&, const RegionMap& regions, int32_t) const {
   // The swizzle may make transparent pixels visible, everywhere within the extent and nowhere else.
   const LXRect asked = union_roi(regions), shown = LXRectIntegral(extent());

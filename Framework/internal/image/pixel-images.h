@@ -14,8 +14,7 @@ class ColorMatrixImage final : public ValueImage<Type::ColorMatrixImage, ColorMa
   LXRect extent() const override { return value_.is_alpha_biased() ? LXRectInfinite : ImageWithChild::extent(); }
   LXRect extent_unclamped() const override;
   bool alpha_one() const override { return value_.is_alpha_one() || (value_.is_alpha_preserving() && childAlphaOne_); }
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   LeastAlpha least_alpha_by(const LXRect&) const override;
@@ -28,7 +27,7 @@ class GammaImage final : public ValueImage<Type::GammaImage, double> {
  public:
   GammaImage(Ref<Image> child, double gamma);
 
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
@@ -39,7 +38,7 @@ class PremultiplyImage final : public SameColorsImage<Type::PremultiplyImage, Al
   PremultiplyImage(Ref<Image> child, Alpha);
   Alpha alpha() const { return value_; }
 
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
@@ -49,7 +48,7 @@ class SRGBImage final : public ValueImage<Type::SRGBImage, Curve> {
  public:
   SRGBImage(Ref<Image> child, Curve);
 
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> append_node(Ref<Node>, Context&, const RegionMap&, int32_t) const override;
@@ -70,7 +69,7 @@ class SwizzleImage final : public ValueImage<Type::SwizzleImage, SwizzleType> {
 
   bool alpha_one() const override;
   LXColorSpace* colorspace() const override { return childSpace_; }
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   LeastAlpha least_alpha_by(const LXRect& r) const override { return Image::least_alpha_by(r); }

@@ -1,5 +1,7 @@
 #include "image/processor-formats.h"
 
+#include <span>
+
 #include "color/ycc-matrix.h"
 #include "core/log.h"
 #include "core/settings.h"
@@ -20,48 +22,27 @@ namespace VL {
 
 namespace {
 
-// A format that the context may not support, one that it can take instead, and the conversion between them.
-struct Choice {
-  PixelFormat format, instead;
-  ConvertType conversion;
-};
-constexpr Choice kInputs[] = {
-    {kVLFormatR8, kVLFormatRf, kConvert_rf_to_r8},
-    {kVLFormatR8, kVLFormatRh, kConvert_rh_to_r8},
-    {kVLFormatRG8, kVLFormatRGf, kConvert_rgf_to_rg8},
-    {kVLFormatRG8, kVLFormatRGh, kConvert_rgh_to_rg8},
-    {kVLFormatRGBA16, kVLFormatRGBAh, kConvert_rgbah_to_rgba16},
-    {kVLFormatRh, kVLFormatRf, kConvert_rf_to_rh},
-    {kVLFormatRh, kVLFormatRGBAh, kConvert_rgbah_to_rh},
-    {kVLFormatRGh, kVLFormatRGf, kConvert_rgf_to_rgh},
-    {kVLFormatRf, kVLFormatRh, kConvert_rh_to_rf},
-    {kVLFormatRf, kVLFormatRGBAf, kConvert_rgbaf_to_rf},
-    {kVLFormatRGf, kVLFormatRGh, kConvert_rgh_to_rgf},
-    {kVLFormatRGBAf, kVLFormatRGBAh, kConvert_rgbah_to_rgbaf},
-};
-constexpr Choice kOutputs[] = {
-    {kVLFormatR8, kVLFormatRh, kConvert_r8_to_rh},
-    {kVLFormatR8, kVLFormatRf, kConvert_r8_to_rf},
-    {kVLFormatRG8, kVLFormatRGh, kConvert_rg8_to_rgh},
-    {kVLFormatRG8, kVLFormatRGf, kConvert_rg8_to_rgf},
-    {kVLFormatRGBA16, kVLFormatRGBAh, kConvert_rgba16_to_rgbah},
-    {kVLFormatRh, kVLFormatRf, kConvert_rh_to_rf},
-    {kVLFormatRh, kVLFormatRGBAh, kConvert_rh_to_rgbah},
-    {kVLFormatRGh, kVLFormatRGf, kConvert_rgh_to_rgf},
-    {kVLFormatRf, kVLFormatRh, kConvert_rf_to_rh},
-    {kVLFormatRf, kVLFormatRGBAf, kConvert_rf_to_rgbaf},
-    {kVLFormatRGf, kVLFormatRGh, kConvert_rgf_to_rgh},
-    {kVLFormatRGBAf, kVLFormatRGBAh, kConvert_rgbaf_to_rgbah},
-};
+// From a format that contexts write to one that a processor reads, and from one that it writes to one that contexts
+// read. The first conversion that the context supports is taken.
+constexpr ConvertType kForInputs[] = {kConvert_rf_to_r8,    kConvert_rh_to_r8,        kConvert_rgf_to_rg8,
+                                      kConvert_rgh_to_rg8,  kConvert_rgbah_to_rgba16, kConvert_rf_to_rh,
+                                      kConvert_rgbah_to_rh, kConvert_rgf_to_rgh,      kConvert_rh_to_rf,
+                                      kConvert_rgbaf_to_rf, kConvert_rgh_to_rgf,      kConvert_rgbah_to_rgbaf};
+constexpr ConvertType kForOutputs[] = {kConvert_r8_to_rh,    kConvert_r8_to_rf,        kConvert_rg8_to_rgh,
+                                       kConvert_rg8_to_rgf,  kConvert_rgba16_to_rgbah, kConvert_rh_to_rf,
+                                       kConvert_rh_to_rgbah, kConvert_rgh_to_rgf,      kConvert_rf_to_rh,
+                                       kConvert_rf_to_rgbaf, kConvert_rgf_to_rgh,      kConvert_rgbaf_to_rgbah};
 
-// Converts to the first format that the context supports. Formats without an entry stay as they are.
-template <size_t N, class Takes>
-Ref<Node> converted(Ref<Node> node, PixelFormat f, const Choice (&choices)[N], Takes takes, const char* message) {
+// `own` tells the side of a conversion that is the format, `other` the one that the context has to support. Formats
+// without a conversion stay as they are.
+template <class Takes>
+Ref<Node> converted(Ref<Node> node, PixelFormat f, std::span<const ConvertType> conversions,
+                    PixelFormat own(ConvertType), PixelFormat other(ConvertType), Takes takes, const char* message) {
   if (f == kVLFormatNil || takes(f)) return node;
   bool known = false;
-  for (const Choice& c : choices) {
-    if (c.format != f) continue;
-    if (takes(c.instead)) return ConvertNode::append_to_tree(std::move(node), c.conversion);
+  for (const ConvertType c : conversions) {
+    if (own(c) != f) continue;
+    if (takes(other(c))) return ConvertNode::append_to_tree(std::move(node), c);
     known = true;
   }
   if (known) vl_logger_render().log(BWLog::Error, message, name_for_format(f));
@@ -136,7 +117,7 @@ Ref<Node> append_input_format(Ref<Node> node, PixelFormat f, Context& context) {
     node = append_420(std::move(node), context);
   else
     node = converted(
-        std::move(node), f, kInputs,
+        std::move(node), f, kForInputs, output_format_for_conversion, input_format_for_conversion,
         [&](PixelFormat c) { return context.format_is_directly_supported_for_output(c, DestinationType::Surface); },
         "Could not convert from a format supported by the context to the processors input format (%{public}s).");
   if (format_is_r(f) && !format_is_r(node->output_format()))
@@ -148,7 +129,8 @@ Ref<Node> append_input_format(Ref<Node> node, PixelFormat f, Context& context) {
 
 Ref<Node> append_output_format(Ref<Node> node, PixelFormat f, Context& context) {
   return converted(
-      std::move(node), f, kOutputs, [&](PixelFormat c) { return context.format_is_directly_supported_for_input(c); },
+      std::move(node), f, kForOutputs, input_format_for_conversion, output_format_for_conversion,
+      [&](PixelFormat c) { return context.format_is_directly_supported_for_input(c); },
       "Could not convert from processors output format (%{public}s) to a format supported by the context.");
 }
 

@@ -60,28 +60,19 @@ void ProcessorImage::add_identity_to_hash(XXHashHelper& hash) const {
   if (!processor_.argumentsDigest) hash.add(index());
 }
 
-void ProcessorImage::print_for_graph_core(FILE* f) const {
+void ProcessorImage::print_for_graph_core(FILE* f, const NodeText& how) const {
   const Processor& p = processor_;
-  fprintf(f, "processor %s", p.name);
-  if (p.argumentsDigest) fprintf(f, ":%016llX", p.argumentsDigest);
-  if (p.outputFormat != kVLFormatNil) fprintf(f, " outputFormat=%s", name_for_format(p.outputFormat));
-  if (!p.allowsPartialOutputRegion) fprintf(f, " noPartialOutput");
-  if (p.canReduceOutputChannels) fprintf(f, " canReduceChannels");
-  if (p.allowsCompressed) fprintf(f, " supportsCompressed");
-}
-
-void ProcessorImage::print_for_graphviz(FILE* f, const NodeText& how) const {
-  const Processor& p = processor_;
+  const char* gap = how.compact ? " " : "\n  ";
   fprintf(f, "processor %s", p.name);
   if (!how.compact && VL_GRAPHVIZ_INTERNAL())
-    for (int32_t i = 0; i < child_count(); ++i) fprintf(f, "%s(%d)", i ? " " : "\n  ", child(i)->index());
-  if (p.argumentsDigest) fprintf(f, "\n  argsDigest=%016llX", p.argumentsDigest);
-  if (p.outputFormat != kVLFormatNil) fprintf(f, "\n  outputFormat=%s", name_for_format(p.outputFormat));
-  if (child_count() == 1 && p.inputFormat(0) != kVLFormatNil)
-    fprintf(f, "\n  inputFormat=%s", name_for_format(p.inputFormat(0)));
-  if (!p.allowsPartialOutputRegion) fprintf(f, "\n  noPartialOutput");
-  if (p.canReduceOutputChannels) fprintf(f, "\n  canReduceChannels");
-  if (p.allowsCompressed) fprintf(f, "\n  supportsCompressed");
+    for (int32_t i = 0; i < child_count(); ++i) fprintf(f, "%s(%d)", i ? " " : gap, child(i)->index());
+  if (p.argumentsDigest) fprintf(f, "%s%016llX", how.compact ? ":" : "\n  argsDigest=", p.argumentsDigest);
+  if (p.outputFormat != kVLFormatNil) fprintf(f, "%soutputFormat=%s", gap, name_for_format(p.outputFormat));
+  if (!how.compact && child_count() == 1 && p.inputFormat(0) != kVLFormatNil)
+    fprintf(f, "%sinputFormat=%s", gap, name_for_format(p.inputFormat(0)));
+  if (!p.allowsPartialOutputRegion) fprintf(f, "%snoPartialOutput", gap);
+  if (p.canReduceOutputChannels) fprintf(f, "%scanReduceChannels", gap);
+  if (p.allowsCompressed) fprintf(f, "%ssupportsCompressed", gap);
 }
 
 // Makes an input an intermediate in format `f`. Sources get a pass that copies them. The output of another processor is

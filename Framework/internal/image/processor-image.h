@@ -19,8 +19,7 @@ class ProcessorImage final : public ImageWithChildren, InstanceCounted<Type::Pro
   bool alpha_one() const override { return processor_.alphaOne; }
   PixelFormat output_format() const override { return processor_.outputFormat; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
-  void print_for_graphviz(FILE*, const NodeText&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;

@@ -114,10 +114,8 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
   }
 
   SourceModes modes = modes_;
-  const bool unpremultiplied =
-      modes_.alpha == AlphaMode::Unpremultiplied || modes_.alpha == AlphaMode::UnpremultipliedClearEdges;
   // A border of zeroes makes the edge fade correctly only if zero means transparent and colours are premultiplied.
-  const bool fadesToClear = format_has_alpha(format_) && !unpremultiplied && !yccMatrix_ &&
+  const bool fadesToClear = format_has_alpha(format_) && !modes_.is_straight() && !yccMatrix_ &&
                             (swizzle.kind == kSwizzle_identity || swizzle_is_simple(swizzle.kind));
   bool crop = must_crop(context, regions, fadesToClear, modes.edge);
   modes.nearest |= unpacks_words(swizzle.kind) || !context.supports_sample_mode(SampleMode::Linear, swizzle.format);
@@ -134,7 +132,7 @@ Ref<Node> RasterImage::read_with(Context& context, const RegionMap& regions, Pix
     node = SampleModeNode::append_to_tree(std::move(node), SampleMode::Linear);
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::SampleMode);
   }
-  if (unpremultiplied) node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
+  if (modes_.is_straight()) node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
   if (modes_.alpha == AlphaMode::Ignored && format_has_alpha(format_)) {
     node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);
     crop = modes_.edge == EdgeMode::Black;

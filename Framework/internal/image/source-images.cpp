@@ -90,7 +90,7 @@ bool LXImageLeaf::restore_resources(Node& node) const {
   return true;
 }
 
-void LXImageLeaf::print_for_graph_core(FILE* f) const {
+void LXImageLeaf::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "LXImageRef %p", static_cast<const void*>(image_.get()));
   print_identity(f, contentDigest_, bwFormat("(%d)", LXImageGetIdentifier(image_)));
   fprintf(f, " %s %ldx%ld%s", name_for_format(format_), size_.width, size_.height, modes_.words());
@@ -131,7 +131,7 @@ bool ProviderImage::restore_resources(Node& node) const {
   return own;
 }
 
-void ProviderImage::print_for_graph_core(FILE* f) const {
+void ProviderImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "provider");
   print_identity(f, contentDigest_, bwFormat(" %d", index()));
   if (!provider_.name.empty()) fprintf(f, ":%s", provider_.name);
@@ -176,7 +176,7 @@ bool SurfaceImage::restore_resources(Node& node) const {
   return own;
 }
 
-void SurfaceImage::print_for_graph_core(FILE* f) const {
+void SurfaceImage::print_for_graph_core(FILE* f, const NodeText&) const {
   fprintf(f, "Plexa");
   print_identity(f, contentDigest_, name_for_surface(surface_));
   fprintf(f, " %s%s", name_for_format(format_), name_for_compression(PlexaGetPixelFormat(surface_)));

@@ -22,7 +22,7 @@ class LXImageLeaf final : public RasterImage, InstanceCounted<Type::LXImage> {
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque || modes_.alpha == AlphaMode::Ignored; }
   Halvings halvings(int32_t most) const;  // the reduction that the image offers, with at most that many
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   ~LXImageLeaf() override;  // its surfaces leave the cache, unless the application keeps the image
@@ -51,7 +51,7 @@ class ProviderImage final : public RasterImage, InstanceCounted<Type::ProviderIm
 
   Type type() const override { return kType; }
   void add_delivery_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   ~ProviderImage() override;  // its surfaces leave the cache
@@ -75,7 +75,7 @@ class SurfaceImage final : public RasterImage, InstanceCounted<Type::SurfaceImag
 
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;

@@ -47,7 +47,7 @@ int32_t SwitchImage::choice(Context& context) const {
   return known[index()] = chosen;
 }
 
-void SwitchImage::print_for_graph_core(FILE* f) const { fprintf(f, "switch"); }
+void SwitchImage::print_for_graph_core(FILE* f, const NodeText&) const { fprintf(f, "switch"); }
 
 Ref<Node> SwitchImage::render_graph_core(Context& context, const ImageToNodeMap& nodes, const RegionMap& regions,
                                          int32_t) const {

@@ -23,7 +23,7 @@ class SwitchImage final : public ImageWithChildren, InstanceCounted<Type::Switch
   bool alpha_one() const override { return allOpaque_; }
   LXColorSpace* colorspace() const override { return space_; }
   void add_args_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   void add_identity_to_hash(XXHashHelper&) const override;

@@ -34,7 +34,7 @@ void TextureImage::add_delivery_to_hash(XXHashHelper& hash) const {
   hash.add(texture_.surface ? PlexaGetPixelFormat(texture_.surface) : 0);
 }
 
-void TextureImage::print_for_graph_core(FILE* f) const {
+void TextureImage::print_for_graph_core(FILE* f, const NodeText&) const {
   texture_.print(f);
   if (contentDigest_) fprintf(f, " content:%016llX", contentDigest_);
   fprintf(f, "%s", modes_.words());
@@ -42,11 +42,9 @@ void TextureImage::print_for_graph_core(FILE* f) const {
 
 Ref<Node> TextureImage::read_texture(Context& context, const RegionMap& regions) const {
   SourceModes modes = modes_;
-  const bool seeThrough = modes_.alpha != AlphaMode::Opaque && modes_.alpha != AlphaMode::Ignored;
   // OpenGL textures have no transparent edge.
-  const bool crop =
-      must_crop(context, regions, seeThrough, modes.edge) || (texture_.is_gl() && modes.edge == EdgeMode::Black);
-  if (texture_.is_gl()) modes.edge = EdgeMode::Clamp;
+  const bool seeThrough = !texture_.is_gl() && modes_.alpha != AlphaMode::Opaque && modes_.alpha != AlphaMode::Ignored;
+  const bool crop = must_crop(context, regions, seeThrough, modes.edge);
   Ref<Node> node = make<TextureNode>(index(), texture_, contentDigest_, size_, modes);
   if (modes_.is_straight()) node = PremultiplyNode::append_to_tree(std::move(node), Alpha::Premultiply, true);
   if (modes_.alpha == AlphaMode::Ignored) node = SwizzleNode::append_to_tree(std::move(node), kSwizzle_rgb1, true);

@@ -15,7 +15,7 @@ class TextureImage final : public RasterImage, InstanceCounted<Type::TextureImag
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&) const override;
   void add_delivery_to_hash(XXHashHelper&) const override;
-  void print_for_graph_core(FILE*) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  protected:
   Ref<Node> render_graph_core(Context&, const ImageToNodeMap&, const RegionMap&, int32_t) const override;

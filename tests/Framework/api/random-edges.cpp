@@ -738,8 +738,24 @@ TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
         expectSame(shown(context, large, {40, 0, 13, 160}), want, 40, 0, 1, bwFormat("%s %g, in part", what, t.a));
         const auto twice = large->imageByCompositingOverImage(drawn->imageByApplyingTransform({1, 0, 0, 1, 170, 0}));
         expectSame(shown(context, twice, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, twice", what, t.a));
+        if (frame != LXRectIntegral(frame)) continue;
+        const auto beside = large->imageByCompositingOverImage(whole->imageByCroppingToRect({170, 0, 9, 9}));
+        expectSame(shown(context, beside, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, shared", what, t.a));
+        const auto clamped = drawn->imageByClampingToExtent()->imageByApplyingTransform(t)->imageByCroppingToRect(end);
+        expectSame(shown(context, clamped, {0, 0, 160, 160}), want, 0, 0, 1, bwFormat("%s %g, clamped", what, t.a));
       }
   }
+}
+
+// The gap between two layers is a part of their composite, even where a region shows only one of them.
+TEST_P(RandomEdges, OfOpaqueCompositesHoldTheGapsBetweenTheirLayers) {
+  const auto card = VLImage::redImage()->imageByCroppingToRect({0, 0, 30, 20});
+  const auto both = card->imageByCompositingOverImage(card->imageByApplyingTransform({1, 0, 0, 1, 70, 50}));
+  const auto smaller =
+      both->imageBySettingAlphaOneInExtent(both->extent())->imageByApplyingTransform({0.7, 0, 0, 0.7, 0, 0});
+  const Pixels whole = shown(context, smaller, {0, 0, 70, 49});
+  for (const LXRect& part : {LXRect{0, 0, 35, 49}, {25, 0, 20, 49}, {35, 0, 35, 49}})
+    expectSame(shown(context, smaller, part), whole, size_t(part.x), 0, 0, bwFormat("from %g", part.x));
 }
 
 // While the edge of a crop or a sticker is dragged, the rest of a reduced picture stays still.

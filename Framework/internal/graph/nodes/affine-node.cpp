@@ -14,8 +14,8 @@
 
 namespace VL {
 
-Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool force) {
-  if (!force && (m.isIdentity() || child->type() == Type::FillNode)) return child;
+Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m) {
+  if (m.isIdentity() || child->type() == Type::FillNode) return child;
   const auto* below = object_cast<AffineNode>(child.get());
   // A shared node that resamples is rendered once, and each parent only moves its pixels. So a transform that moves
   // whole pixels isn't merged with it.
@@ -23,8 +23,7 @@ Ref<Node> AffineNode::append_to_tree(Ref<Node> child, const Affine& m, bool forc
   if (!below || staysShared) return make<AffineNode>(std::move(child), m);
   const Affine both = below->transform() * m;
   Ref<Node> source = adopt_child(*below);
-  if (!force && both.isNearIdentity(1e-5)) return source;
-  return make<AffineNode>(std::move(source), both, below->edge());
+  return both.isNearIdentity(1e-5) ? source : make<AffineNode>(std::move(source), both);
 }
 
 static PixelSpread spread_of(const Affine& m) {
@@ -65,7 +64,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   const PixelSpread spread = spread_of(rest);
   const auto keeps = [](double size) { return std::fabs(size - 1) < 0.01; };
   if (shows && keeps(spread.x) && keeps(spread.y) && child->has_transparent_border())
-    return make<AffineNode>(std::move(child), rest, edge);
+    return make<AffineNode>(std::move(child), rest);
   // With nearest sampling the edge is as sharp as the pixels. That also holds if they are stored for several readers.
   const bool sharp = is_sampled_nearest(child.get());
   if (sharp && !is_image_type(child->type())) child = sampled_nearest(std::move(child));
@@ -73,7 +72,7 @@ Ref<Node> AffineNode::resample(Ref<Node> child, const Affine& m, const Frame& fr
   if (highQuality && !sharp) child = halved(std::move(child), origin, rest, edge);
   if (shows && !LXRectIsInfinite(edge))
     child = make<CropNode>(std::move(child), edge, sharp ? kSharp : spread_of(rest));
-  return make<AffineNode>(std::move(child), rest, edge);
+  return make<AffineNode>(std::move(child), rest);
 }
 
 void AffineNode::print_for_graph_core(FILE* f, const NodeText& how) const {

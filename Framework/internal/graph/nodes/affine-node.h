@@ -7,8 +7,7 @@ namespace VL {
 
 class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
  public:
-  // With `force` there is a node for the identity too.
-  static Ref<Node> append_to_tree(Ref<Node> child, const Affine&, bool force = false);
+  static Ref<Node> append_to_tree(Ref<Node> child, const Affine&);
   // What `resample` has to know of an image with an edge. It repeats the outermost pixels beyond the edge,
   // interpolates, and multiplies by the coverage of each output pixel; the latter only if pixels at or outside the edge
   // are requested. With high quality, downscaling begins with exact halvings.
@@ -25,11 +24,9 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   static LXRect transformed_unclamped(const Affine&, const LXRect& extent, const LXRect& unclamped);
 
   // Doesn't merge with transforms below.
-  AffineNode(Ref<Node> child, const Affine& m, const LXRect& edge = LXRectInfinite)
-      : ValueNode(std::move(child), m), edge_(edge) {}
+  AffineNode(Ref<Node> child, const Affine& m) : ValueNode(std::move(child), m) {}
 
   const Affine& transform() const { return value_; }
-  const LXRect& edge() const { return edge_; }
 
   LXRect roi_of_child(const LXRect& r, int32_t) const override { return value_.inverse().applyToRect(r); }
   std::string short_name() const override { return "affine"; }
@@ -37,7 +34,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
   LXRect extent() const override { return value_.applyToRect(child_->extent()); }
   LXRect extent_unclamped() const override;
   LXRect seamless() const override { return exact() ? value_.applyToRect(child_->seamless()) : LXRectInfinite; }
-  bool is_identity() const override { return value_.isIdentity(); }
   bool is_warp() const override { return true; }
   bool keeps_pixels(int32_t) const override { return exact(); }
   bool keeps_values() const override { return exact(); }
@@ -51,8 +47,6 @@ class AffineNode final : public ValueNode<Type::AffineNode, Affine> {
 
  private:
   bool exact() const { return value_.isOrientationWithIntegralTranslation(); }
-
-  const LXRect edge_;  // where the resampled image ends, before the transform; perhaps outside what is requested
 };
 
 // Whether the node moves whole pixels only.

@@ -75,19 +75,13 @@ static Ref<Node> uncropped_drawing(const Ref<Node>& node, const LXRect& edge) {
   return nullptr;
 }
 
-// The pixels within an edge that have full coverage; if there are none, all that it touches.
-static LXRect whole_pixels_within(const LXRect& edge) {
-  const LXRect inner = pixels_within(edge);
-  return LXRectIsEmpty(inner) ? pixels_around(edge) : inner;
-}
-
 Ref<Node> within_edge(Ref<Node> node, const LXRect& edge) {
   if (LXRectContainsRect(node->seamless(), edge))
     if (Ref<Node> drawing = uncropped_drawing(node, edge))
       return LXRectIsInfinite(edge) ? drawing : clamped_drawing(std::move(drawing), edge);
   // A source of reduced size has full pixels up to its edge, even if that lies between them.
   const LeafNode* source = LeafNode::below(*node);
-  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : whole_pixels_within(edge);
+  const LXRect inner = source && source->halvings() ? source->extent_unclamped() : pixels_within(edge);
   // Where the node has no pixels, nothing is interpolated.
   if (!LXRectContainsRect(node->seamless(), LXRectIntersection(inner, pixels_around(node->extent()))))
     node = readable_between_pixels(std::move(node));

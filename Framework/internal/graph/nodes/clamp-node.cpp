@@ -43,15 +43,11 @@ Ref<Node> ClampNode::append_to_tree(Ref<Node> child, const LXRect& rect) {
     const Affine m = static_cast<const AffineNode&>(*child).transform();
     return AffineNode::append_to_tree(append_to_tree(adopt_child(*child), m.inverse().applyToRect(rect)), m);
   }
-  if (const auto* crop = object_cast<CropNode>(child.get())) {
-    Node* source = crop->child(0);
-    if (LXRectEqualToRect(rect, crop->extent()) && is_clamped(*source) &&
-        LXRectEqualToRect(rect, source->extent_unclamped()))
-      return adopt_child(*crop);
-    // Skip a crop that lies outside the clamp. A clamp that ends between pixels interpolates with the next one, so that
-    // must lie within the crop, too.
-    if (LXRectContainsRect(crop->rect(), pixels_around(rect))) return append_to_tree(adopt_child(*crop), rect);
-  }
+  // Skip a crop that lies outside the clamp. A clamp that ends between pixels interpolates with the next one, so that
+  // must lie within the crop, too.
+  if (const auto* crop = object_cast<CropNode>(child.get());
+      crop && LXRectContainsRect(crop->rect(), pixels_around(rect)))
+    return append_to_tree(adopt_child(*crop), rect);
   auto node = make<ClampNode>(std::move(child), rect);
   // A clamp that ends between pixels repeats interpolated ones.
   if (!node->keeps_pixels(0) && !LXRectContainsRect(node->child(0)->seamless(), pixels_around(rect)))

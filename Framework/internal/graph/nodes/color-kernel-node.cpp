@@ -10,10 +10,8 @@ namespace VL {
 
 ColorKernelNode::ColorKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
                                  const KernelOutput& output)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
-                      output.alphaOne || format_forces_alpha_one(output.format), output.format),
-      extentUnclamped_(clamped_part(*this)),
-      straight_(kernel.num_image_arguments() == 1 && child(0) && child(0)->is_straight()) {}
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), output),
+      extentUnclamped_(clamped_part(*this)) {}
 
 int32_t image_over_background(const Kernel& kernel) {
   const auto* blend = object_cast<ColorKernel>(&kernel);

@@ -20,8 +20,6 @@ class ColorMatrixNode final : public ValueNode<Type::ColorMatrixNode, ColorMatri
     return value_.shows_around(child_->extent()) ? LXRectInfinite : child_->extent_unclamped();
   }
   LXRect seamless() const override { return value_.keeps_means(child_->alpha_one()) ? child_->seamless() : LXRectNull; }
-  bool is_identity() const override { return value_.is_identity(); }
-  const LeafNode* raw_source() const override { return child_->raw_source(); }
   bool may_be_extended_range() const override { return !value_.is_rrra() || child_->may_be_extended_range(); }
   bool alpha_one() const override {
     return value_.is_alpha_one() || (value_.is_alpha_preserving() && child_->alpha_one());

@@ -6,7 +6,6 @@
 #include "core/sides.h"
 #include "graph/append.h"
 #include "graph/nodes/affine-node.h"
-#include "graph/nodes/clamp-node.h"
 #include "graph/nodes/fill-node.h"
 #include "graph/nodes/kernel-node.h"
 #include "graph/nodes/node-kernels.vlkl.h"
@@ -23,8 +22,6 @@ Ref<Node> CropNode::append_to_tree(Ref<Node> child, const LXRect& rect, bool all
   if (!LXRectIntersectsRect(rect, child->extent())) return make<FillNode>();
   if (const auto* crop = object_cast<CropNode>(child.get()); crop && !crop->is_resampled())
     return make<CropNode>(adopt_child(*crop), LXRectIntersection(crop->rect(), rect));
-  if (const auto* clamp = object_cast<ClampNode>(child.get()); clamp && LXRectContainsRect(clamp->rect(), rect))
-    return append_to_tree(adopt_child(*clamp), rect, false);
   // Crop the input of a transform that moves whole pixels, not its output. If there is a crop below that made pixels
   // partly transparent, the two must be merged, or pixels would fade twice.
   if (is_exact_affine(child.get()) && (allow_reorder || cuts_pixels(*child))) {
@@ -70,12 +67,6 @@ void CropNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
 void CropNode::add_to_kernel_hash(XXHashHelper& hash) const {
   RectNode::add_to_kernel_hash(hash);
   hash.add(static_cast<uint32_t>(is_resampled()));
-}
-
-bool CropNode::is_identity() const {
-  if (is_resampled()) return false;
-  const LXRect asked = roi();
-  return !LXRectIsInfinite(asked) && LXRectContainsRect(LXRectInset(value_, -0.01, -0.01), asked);
 }
 
 Ref<Node> CropNode::convert_to_kernel_node(Context&) {

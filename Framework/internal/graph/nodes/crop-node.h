@@ -39,7 +39,6 @@ class CropNode final : public RectNode<Type::CropNode> {
   LXRect extent_unclamped() const override { return extent(); }
   LXRect seamless() const override;
   bool clear_is_colorless() const override { return true; }
-  bool is_identity() const override;  // only valid once the regions are known
   bool keeps_values() const override { return keeps_whole_pixels(); }
   bool is_rgb_invariant(int32_t channels) const override { return channels & 2; }
   bool output_is_rg() const override { return !cuts_color() && RectNode::output_is_rg(); }

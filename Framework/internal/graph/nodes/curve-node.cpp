@@ -60,15 +60,15 @@ Ref<Node> GammaNode::append_to_tree(Ref<Node> child, double gamma, bool allow_re
     if (const auto* fill = object_cast<FillNode>(target.get()); fill && fill->colorIsEmpty()) return target;
     const auto* below = object_cast<GammaNode>(target.get());
     if (!below) return make<GammaNode>(std::move(target), gamma);
-    auto both = make<GammaNode>(adopt_child(*below), below->value_ * gamma);
-    return both->is_identity() ? Ref<Node>(both->child(0)) : both;
+    const double both = below->value_ * gamma;
+    Ref<Node> source = adopt_child(*below);
+    return std::fabs(both - 1) < 0.0001 ? source : make<GammaNode>(std::move(source), both);
   });
 }
 
 // The gammas with a name, whose kernels need no `pow`.
 static const char* name_for_gamma(double g) { return g == 2 ? "sqr" : g == 4 ? "pow4" : g == 0.5 ? "sqrt" : nullptr; }
 
-bool GammaNode::is_identity() const { return std::fabs(value_ - 1) < 0.0001; }
 void GammaNode::add_to_kernel_hash(XXHashHelper& hash) const { hash.addstr("builtin_" + short_name()); }
 
 std::string GammaNode::short_name() const {

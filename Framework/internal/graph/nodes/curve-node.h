@@ -20,12 +20,11 @@ class CurveNode final : public ValueNode<Type::CurveNode, TransferCurve> {
 
   const TransferCurve& curve() const { return value_; }
   // Curves must be applied before interpolation.
-  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }
+  LXRect seamless() const override { return LXRectNull; }
   bool clear_is_colorless() const override { return value_.keeps_zero() && child_->clear_is_colorless(); }
 
   std::string short_name() const override { return "curve"; }
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  bool is_identity() const override { return value_.is_identity(); }
   int32_t output_depth() const override { return deep_if_child_is(); }
   int32_t code_complexity() const override { return 2; }
   void add_to_kernel_hash(XXHashHelper&) const override;
@@ -42,8 +41,7 @@ class GammaNode final : public ValueNode<Type::GammaNode, double> {
 
   std::string short_name() const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  bool is_identity() const override;
-  LXRect seamless() const override { return is_identity() ? child_->seamless() : LXRectNull; }
+  LXRect seamless() const override { return LXRectNull; }
   int32_t output_depth() const override { return deep_if_child_is(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;

@@ -111,18 +111,22 @@ void print_kernel_arguments(FILE* f, const Kernel& kernel, std::span<const Ref<O
 }
 
 void KernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
-  fprintf(f, "%s %s", word(), kernel_->name());
+  const char* word = type() == Type::ColorKernelNode  ? "colorkernel"
+                     : type() == Type::WarpKernelNode ? "warpkernel"
+                                                      : "kernel";
+  fprintf(f, "%s %s", word, kernel_->name());
   std::span<const Ref<Object>> shown = arguments_;
   if (kernel_->type() == Type::WarpKernel && !shown.empty()) shown = shown.first(shown.size() - 1);
   print_kernel_arguments(f, *kernel_, shown, how);
-  if (!how.compact) print_details(f);
+  if (!how.compact && output_format() != kVLFormatNil)
+    fprintf(f, "\noutputFormat=%s", name_for_format(output_format()));
 }
 
 ImageKernelNode::ImageKernelNode(const Kernel& kernel, ObjectArray arguments, const LXRect& extent, RoiCallback roi,
-                                 bool alphaOne, PixelFormat format)
+                                 const KernelOutput& output)
     : KernelNode(kernel, std::move(arguments), extent, std::move(roi)),
-      format_(format != kVLFormatNil ? format : kernel.outputFormat()),
-      alphaOne_(alphaOne) {}
+      format_(output.format),
+      alphaOne_(output.alphaOne || format_forces_alpha_one(output.format)) {}
 
 void ImageKernelNode::add_args_to_hash(XXHashHelper& hash, uint64_t frame) const {
   KernelNode::add_args_to_hash(hash, frame);
@@ -147,10 +151,6 @@ int32_t ImageKernelNode::output_depth() const {
   return kernel_->preserves_range() && child(0) ? std::max(child(0)->output_depth(), 0) : 0;
 }
 
-void ImageKernelNode::print_details(FILE* f) const {
-  if (format_ != kVLFormatNil) fprintf(f, "\noutputFormat=%s", name_for_format(format_));
-}
-
 LXRect WarpKernelNode::roi_of_child(const LXRect& rect, int32_t i) const {
   if (i != 0 && i != 1) return rect;
   if (roi_) return roi_(0, rect);
@@ -167,10 +167,7 @@ LXRect WarpKernelNode::seamless() const {
 
 GeneralKernelNode::GeneralKernelNode(const Kernel& kernel, ObjectArray arguments, std::vector<LXRect> imageExtents,
                                      const LXRect& extent, RoiCallback roi, const KernelOutput& output)
-    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi),
-                      output.alphaOne || format_forces_alpha_one(output.format != kVLFormatNil ? output.format
-                                                                                               : kernel.outputFormat()),
-                      output.format),
+    : ImageKernelNode(kernel, std::move(arguments), extent, std::move(roi), output),
       imageExtents_(std::move(imageExtents)) {
   std::erase_if(inputs_, [&](int32_t argument) {
     const KernelArgumentType t = kernel.argument_type(argument);
@@ -213,9 +210,9 @@ void GeneralKernelNode::Groups::print(FILE* f) const {
   print("threadgroupsPerGrid", threadgroupsPerGrid);
 }
 
-void GeneralKernelNode::print_details(FILE* f) const {
-  ImageKernelNode::print_details(f);
-  groups.print(f);
+void GeneralKernelNode::print_for_graph_core(FILE* f, const NodeText& how) const {
+  KernelNode::print_for_graph_core(f, how);
+  if (!how.compact) groups.print(f);
 }
 
 Ref<Node> reaching_over(Ref<Node> node, const LXRect& rect) {

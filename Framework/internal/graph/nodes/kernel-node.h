@@ -38,8 +38,6 @@ class KernelNode : public Node {
 
  protected:
   KernelNode(const Kernel&, ObjectArray arguments, const LXRect& extent, RoiCallback);
-  virtual const char* word() const = 0;       // printed before the kernel's name
-  virtual void print_details(FILE*) const {}  // prints more after the arguments, in a drawn graph
   // The child's index among the image arguments, as callbacks count.
   int32_t image_index(int32_t child) const;
   LXRect roi_of_image_child(const LXRect&, int32_t i) const;  // the region that the callback returns
@@ -54,6 +52,12 @@ class KernelNode : public Node {
 
 inline bool format_forces_alpha_one(PixelFormat f) { return f != kVLFormatNil && !format_has_alpha(f); }
 
+struct KernelOutput {
+  bool alphaOne = false;
+  PixelFormat format = kVLFormatNil;
+  bool composed = false;  // whether it is made of several layers, though a region may show only one
+};
+
 // The base of colour and general kernels: what is known of their output.
 class ImageKernelNode : public KernelNode {
  public:
@@ -65,8 +69,7 @@ class ImageKernelNode : public KernelNode {
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
 
  protected:
-  ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, bool alphaOne, PixelFormat);
-  void print_details(FILE*) const override;
+  ImageKernelNode(const Kernel&, ObjectArray, const LXRect& extent, RoiCallback, const KernelOutput&);
   // The first input if it tells the number of output channels: the kernel adds none, and the input has no transparent
   // surroundings. Otherwise null.
   const Node* channels_of() const;
@@ -90,12 +93,6 @@ LXRect clamped_part(const Picture& p) {
   return LXRectIsEmpty(all) || LXRectIsInfinite(all) ? extent : pixels_around(all);
 }
 
-struct KernelOutput {
-  bool alphaOne = false;
-  PixelFormat format = kVLFormatNil;
-  bool composed = false;  // whether it is made of several layers, though a region may show only one
-};
-
 class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::ColorKernelNode> {
  public:
   static constexpr Type kType = Type::ColorKernelNode;
@@ -109,16 +106,12 @@ class ColorKernelNode final : public ImageKernelNode, InstanceCounted<Type::Colo
   bool keeps_pixels(int32_t child) const override { return child_type_is_image(child); }
   bool keeps_values() const override;
   LXRect seamless() const override;
-  bool is_straight() const override { return straight_; }
   bool alpha_one() const override;
   bool output_is_luma() const override;
 
  private:
-  const char* word() const override { return "colorkernel"; }
-
   // Stored, as children may be shared on every level: computed on demand, it would take exponential time.
   const LXRect extentUnclamped_;
-  const bool straight_;
 };
 
 class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernelNode> {
@@ -143,7 +136,6 @@ class WarpKernelNode final : public KernelNode, InstanceCounted<Type::WarpKernel
   int32_t output_depth() const override { return child(0) ? child(0)->output_depth() : 0; }
 
  private:
-  const char* word() const override { return "warpkernel"; }
   // The input when it has no edge: the warp can't bring transparent pixels in.
   const Node* endless_child() const { return child(0) && LXRectIsInfinite(child(0)->extent()) ? child(0) : nullptr; }
   bool endless() const { return LXRectIsInfinite(extent_) && endless_child(); }
@@ -176,11 +168,9 @@ class GeneralKernelNode final : public ImageKernelNode, InstanceCounted<Type::Ge
   bool output_is_luma() const override;
   void add_args_to_hash(XXHashHelper&, uint64_t) const override;
   void add_to_kernel_hash(XXHashHelper&) const override;
+  void print_for_graph_core(FILE*, const NodeText&) const override;
 
  private:
-  const char* word() const override { return "kernel"; }
-  void print_details(FILE*) const override;
-
   const std::vector<LXRect> imageExtents_;
 };
 

@@ -25,10 +25,9 @@ const char* name_for_reason(NoopReason reason) {
 NoopNode::NoopNode(Ref<Node> child, NoopReason reason)
     : NodeWithChild(std::move(child)),
       reason_(reason),
-      below_{child_->extent(),       child_->extent_unclamped(),      child_->clear_is_colorless(),
-             child_->is_straight(),  child_->may_be_extended_range(), child_->alpha_one(),
-             child_->output_is_rg(), child_->output_is_r(),           child_->output_is_luma(),
-             child_->output_format()} {}
+      below_{child_->extent(),      child_->extent_unclamped(),      child_->clear_is_colorless(),
+             child_->alpha_one(),   child_->may_be_extended_range(), child_->output_is_rg(),
+             child_->output_is_r(), child_->output_is_luma(),        child_->output_format()} {}
 
 int32_t NoopNode::output_depth() const {
   if (!depth_) with_stack_room([&] { depth_ = child_->output_depth(); });

@@ -39,7 +39,6 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   LXRect seamless() const override { return LXRectInfinite; }
   bool keeps_values() const override { return true; }
   bool clear_is_colorless() const override { return below_.clearIsColorless; }
-  bool is_straight() const override { return below_.straight; }
   bool may_be_extended_range() const override { return below_.extendedRange; }
   bool alpha_one() const override { return below_.alphaOne; }
   bool output_is_rg() const override { return below_.rg; }
@@ -57,7 +56,7 @@ class NoopNode final : public NodeWithChild, InstanceCounted<Type::NoopNode> {
   // too long.
   const struct {
     LXRect extent, extentUnclamped;
-    bool clearIsColorless, straight, extendedRange, alphaOne, rg, r, luma;
+    bool clearIsColorless, alphaOne, extendedRange, rg, r, luma;
     PixelFormat format;
   } below_;
   // Computed when programs are built, because pruning sRGB curves may lower it until then.

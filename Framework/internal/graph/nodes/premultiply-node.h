@@ -14,9 +14,7 @@ class PremultiplyNode final : public ValueNode<Type::PremultiplyNode, Alpha> {
 
   std::string short_name() const override { return value_ == Alpha::Premultiply ? "premul" : "unpremul"; }
   LXRect seamless() const override;
-  const LeafNode* raw_source() const override { return multiplies() ? nullptr : child_->raw_source(); }
   bool clear_is_colorless() const override { return multiplies() || child_->clear_is_colorless(); }
-  bool is_straight() const override { return false; }
   int32_t output_depth() const override { return deep_if_child_is(); }
   Ref<Node> convert_to_kernel_node(Context&) override;
   void add_to_kernel_hash(XXHashHelper&) const override;

@@ -18,7 +18,6 @@ class RectNode : public ValueNode<N, LXRect> {
     fprintf(f, "%s ", this->short_name());
     fprintf(f, rect());
   }
-  const LeafNode* raw_source() const override { return below().raw_source(); }
   bool alpha_one() const override { return is_simple() && below().alpha_one(); }
   bool output_is_rg() const override { return is_simple() && below().output_is_rg(); }
   bool output_is_r() const override { return is_simple() && below().output_is_r(); }

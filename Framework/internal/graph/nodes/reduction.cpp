@@ -66,7 +66,7 @@ Ref<Node> halved(Ref<Node> node, LXPoint origin, Affine& transform, LXRect& edge
                  oddY = y > 0 ? std::fabs(std::fmod(origin.y, 2)) : 0;
     const Affine half{x > 0 ? 0.5 : 1, 0, 0, y > 0 ? 0.5 : 1, oddX / 2, oddY / 2};
     origin = LXPointApplyAffineTransform(origin, half);
-    node = make<AffineNode>(std::move(node), half, edge);
+    node = make<AffineNode>(std::move(node), half);
     edge = half.applyToRect(edge);
     transform = half.inverse() * transform;
     node = NoopNode::append_to_tree_and_unref(std::move(node), NoopReason::Affine);

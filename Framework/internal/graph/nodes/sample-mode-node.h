@@ -27,10 +27,6 @@ class SampleModeNode final : public ValueNode<Type::SampleModeNode, SampleMode> 
   bool alpha_one() const override { return false; }
   // With nearest sampling, a read at a fractional position returns a whole pixel.
   LXRect seamless() const override { return value_ == SampleMode::Nearest ? LXRectInfinite : child_->seamless(); }
-  // Keeps full floats if a kernel asked for them.
-  PixelFormat output_format() const override {
-    return child_->output_format() == kVLFormatRGBAf ? kVLFormatRGBAf : kVLFormatNil;
-  }
   Ref<Node> convert_to_kernel_node(Context&) override;
 
   static const char* name_for_sample_mode(SampleMode);

@@ -41,10 +41,10 @@ bool SRGBNode::is_as_child() const {
 }
 
 bool SRGBNode::texture_decodes() const {
-  const LeafNode* source = value_ == Curve::Decode ? child_->raw_source() : nullptr;
   const Node* node = child_.get();
   while (SwizzleNode::only_moves_colors(node)) node = node->child(0);
-  return source && source == node && source->modes().decodes;
+  const auto* source = dynamic_cast<const LeafNode*>(node);
+  return value_ == Curve::Decode && source && source->modes().decodes;
 }
 
 // Linear light must be interpolated, not encoded values.

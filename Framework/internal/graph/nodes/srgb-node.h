@@ -5,6 +5,8 @@
 
 namespace VL {
 
+class LeafNode;
+
 class SRGBNode final : public ValueNode<Type::SRGBNode, Curve> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, Curve, bool allow_reorder);

@@ -35,7 +35,6 @@ class SwizzleNode final : public ValueNode<Type::SwizzleNode, SwizzleType> {
   std::string short_name() const override { return SwizzlerName(value_); }
   bool is_rgb_invariant(int32_t channels) const override;
   bool keeps_values() const override { return isSimple(); }
-  const LeafNode* raw_source() const override { return isSimple() ? child_->raw_source() : nullptr; }
   bool alpha_one() const override;
   bool output_is_rg() const override;
   bool output_is_r() const override;

@@ -10,7 +10,7 @@ class NodeToNodeMap {
  public:
   Ref<Node> findAndRef(const Node* n) const {
     const auto found = map_.find(n);
-    return found == map_.end() ? nullptr : found->second.program;
+    return found == map_.end() ? nullptr : found->second.second;
   }
   void add(Ref<Node> node, Ref<Node> program) {  // the first entry stays
     const Node* key = node.get();
@@ -18,11 +18,7 @@ class NodeToNodeMap {
   }
 
  private:
-  struct Entry {
-    Ref<Node> node, program;
-    Entry(Ref<Node> n, Ref<Node> p) : node(std::move(n)), program(std::move(p)) {}
-  };
-  std::map<const Node*, Entry> map_;
+  std::map<const Node*, std::pair<Ref<Node>, Ref<Node>>> map_;  // the node, so that it stays alive, and its program
 };
 
 }  // namespace VL

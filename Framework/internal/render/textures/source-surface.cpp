@@ -23,12 +23,8 @@ void place_tile(const Ref<Plexa>& tile, const IRect& tileRect, const Ref<Plexa>&
 
 SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const LXRect& region, std::string identity,
                           Tileable::Stats& stats) {
-  const double start = now();
   const IRect rect = IRectFromLXRect(region);
-  if (SurfaceUse whole = source.surfaceOfNewTiles(context, rect, stats.pixels)) {
-    stats.seconds += now() - start;
-    return whole;
-  }
+  if (SurfaceUse whole = source.surfaceOfNewTiles(context, rect, stats.pixels)) return whole;
   bool needsFill = false;
   SurfaceUse whole = GetSurfaceFromCache({.format = source.surfaceFormat(),
                                           .rect = rect,
@@ -54,13 +50,17 @@ SurfaceUse assemble_tiles(const Context& context, const Tileable& source, const 
     place_tile(made.surface(), tile, whole.surface(), rect);
     stats.pixels += pixels;
   }
-  stats.seconds += now() - start;
   return whole;
 }
 
 }  // namespace
 
 SurfaceUse surface_of_source(Context& context, LeafNode& leaf, const LXRect& region, Tileable::Stats& stats) {
+  struct Clock {
+    double& seconds;
+    const double start = now();
+    ~Clock() { seconds += now() - start; }
+  } const clock{stats.seconds};
   const Tileable* tiles = nullptr;
   if (leaf.type() == Type::ProviderNode) tiles = static_cast<const ProviderNode*>(&leaf);
   if (leaf.type() == Type::LXNode) tiles = static_cast<const LXNode*>(&leaf);

@@ -95,8 +95,9 @@ TEST(SourceImages, KnowTheirAlphaHeadroomAndSpace) {
       make<LXImageLeaf>(lxImage(8, 3), 0.f, 0, nullptr, SourceModes{.alpha = AlphaMode::UnpremultipliedClearEdges});
   EXPECT_EQ(straight->headroom(), 1);
   EXPECT_FALSE(straight->colorspace());  // a conversion above it says where its values are colours
-  EXPECT_NE(printed([&](FILE* f) { straight->print_for_graph_core(f); }).find("RGBA8 4x2 alpha_unpremul-clear-edges"),
-            std::string::npos);
+  EXPECT_NE(
+      printed([&](FILE* f) { straight->print_for_graph_core(f, {}); }).find("RGBA8 4x2 alpha_unpremul-clear-edges"),
+      std::string::npos);
   EXPECT_EQ(make<LXImageLeaf>(lxImage(16, 0x1101), 0.f, 0, nullptr, SourceModes())->headroom(), 0);
   EXPECT_EQ(make<LXImageLeaf>(lxImage(8, 1), 2.5f, 0, nullptr, SourceModes())->headroom(), 2.5f);
   EXPECT_EQ(surfaceImage(kVLFormatRGBA8)->headroom(), 1);

@@ -18,7 +18,6 @@ class ConvertNode final : public ProcessorNode {
   Type type() const override { return kType; }
   bool is_flipped() const override { return !is_image_type(child(0)->type()); }
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  const LeafNode* raw_source() const override { return child(0)->raw_source(); }
   LXRect extent_unclamped() const override { return extentUnclamped_; }
   void release_resources() override {}
   void render(TileTask*, Context&, const std::vector<ProcessorInput>&, const Ref<Plexa>& surface, const Texture&,

@@ -32,9 +32,14 @@ void print_identity(FILE* f, ImageLeafContentDigest digest, const std::string& o
     fprintf(f, "%s", otherwise);
 }
 
-LeafNode::LeafNode(ImageIndex image, ImageLeafContentDigest content, PixelFormat requested, ISize size,
-                   const SourceModes& modes)
-    : imageIndex_(image), contentDigest_(content), texture_{requested}, size_(size), modes_(modes) {}
+LeafNode::LeafNode(ImageIndex image, ImageLeafContentDigest content, PixelFormat source, PixelFormat requested,
+                   ISize size, const SourceModes& modes)
+    : imageIndex_(image),
+      contentDigest_(content),
+      sourceFormat_(source),
+      texture_{requested},
+      size_(size),
+      modes_(modes) {}
 
 LeafNode* LeafNode::below(Node& node) {
   Node* n = &node;

@@ -39,15 +39,20 @@ class LeafNode : public Node {
   LXRect extent() const final { return modes_.edge == EdgeMode::Black ? extent_unclamped() : LXRectInfinite; }
   LXRect extent_unclamped() const final;
   bool alpha_one() const override { return modes_.alpha == AlphaMode::Opaque; }
-  bool is_straight() const final { return modes_.is_straight(); }
-  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !is_straight(); }
-  const LeafNode* raw_source() const final { return this; }
+  bool has_transparent_border() const final { return modes_.edge == EdgeMode::Black && !modes_.is_straight(); }
   const SourceModes& modes() const { return modes_; }
   static LeafNode* below(Node&);  // the source below operations on single pixels; null if there is none
   // The reduction of a source that was decoded at a smaller size.
   const Halvings& halvings() const { return halvings_; }
   void set_halvings(const Halvings& h) { halvings_ = h; }
-  virtual bool output_is_packed() const { return false; }
+  bool output_is_packed() const { return format_is_packed(sourceFormat_); }
+  bool output_is_rg() const final { return format_is_rg(sourceFormat_); }
+  bool output_is_r() const final { return format_is_r(sourceFormat_); }
+  bool output_is_luma() const final { return format_is_luminance(sourceFormat_) && alpha_one(); }
+  bool may_be_extended_range() const override {
+    return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
+  }
+  int32_t output_depth() const override { return format_is_deep(sourceFormat_) ? 1 : -1; }
   ImageIndex imageIndex() const final { return imageIndex_; }
   TextureDescriptor* texture_bindable() final { return &texture_; }
   const TextureDescriptor& texture() const { return texture_; }
@@ -70,7 +75,7 @@ class LeafNode : public Node {
   void add_roi(uint64_t bytesLimit, uint64_t maxSize, const LXRect&, const parentROI&) final;
 
  protected:
-  LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat requested, ISize, const SourceModes&);
+  LeafNode(ImageIndex, ImageLeafContentDigest, PixelFormat source, PixelFormat requested, ISize, const SourceModes&);
   virtual bool needs_whole_source() const { return false; }
   // Whether so little is missing of the source that all of it is used instead, if a texture may be so large.
   bool takes_nearly_all(const LXRect&, uint64_t maxSize) const;
@@ -81,7 +86,8 @@ class LeafNode : public Node {
 
   ImageIndex imageIndex_;
   ImageLeafContentDigest contentDigest_;
-  TextureDescriptor texture_;  // the format in which the surfaces hold the pixels
+  const PixelFormat sourceFormat_;  // the format that the application gave; Nil for a texture, which is bound as it is
+  TextureDescriptor texture_;       // the format in which the surfaces hold the pixels
   ISize size_;
   SourceModes modes_;
 

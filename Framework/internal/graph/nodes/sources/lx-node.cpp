@@ -1,6 +1,5 @@
 #include "graph/nodes/sources/lx-node.h"
 
-#include <chrono>
 #include <cstring>
 
 #include "Pixway/Pixway.h"
@@ -103,12 +102,11 @@ TileGrid gridOf(const Ref<LXImage>& image) {
 
 LXNode::LXNode(ImageIndex index, Ref<LXImage> image, ImageLeafContentDigest digest, Queue fillQueue,
                PixelFormat requested, const SourceModes& modes)
-    : LeafNode(index, digest, requested, {image->width(), image->height()}, modes),
+    : LeafNode(index, digest, format_from_LXImage(image), requested, {image->width(), image->height()}, modes),
       Tileable(gridOf(image), {image->width(), image->height()}),
       image_(std::move(image)),
       pictureShown_(LXImageGetIdentifier(image_)),
-      fillQueue_(std::move(fillQueue)),
-      sourceFormat_(format_from_LXImage(image_)) {
+      fillQueue_(std::move(fillQueue)) {
   updateCacheIdentity(cacheID(image_));
 }
 
@@ -134,10 +132,6 @@ void LXNode::release_resources() {
 Ref<LXImage> LXNode::lxImageForROI(const LXRect& r) const {
   const LXRect all{0, 0, static_cast<double>(size_.width), static_cast<double>(size_.height)};
   return LXRectContainsRect(r, all) ? image_ : LXImageCreateWithImageInRect(image_, r);
-}
-
-bool LXNode::may_be_extended_range() const {
-  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(sourceFormat_);
 }
 
 uint32_t LXNode::surfaceFormat() const {
@@ -179,10 +173,8 @@ SurfaceUse LXNode::surfaceOf(const IRect& rect, uint64_t& pixels) const {
 SurfaceUse LXNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_lx", 0,
                                    "[%g %g %g %g]", r.x, r.y, r.width, r.height);
-  const auto start = std::chrono::steady_clock::now();
   uint64_t pixels = 0;
   SurfaceUse surface = surfaceOf(IRectFromLXRect(r), pixels);
-  stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
   return surface;
 }

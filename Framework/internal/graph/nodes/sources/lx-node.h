@@ -20,8 +20,6 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   Type type() const override { return kType; }
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
-  bool may_be_extended_range() const override;
-  int32_t output_depth() const override { return format_is_deep(sourceFormat_) ? 1 : -1; }
   ISize roiAlignment() const override { return {16, 16}; }
   void release_resources() override;
 
@@ -39,7 +37,6 @@ class LXNode final : public LeafNode, public Tileable, InstanceCounted<Type::LXN
   Ref<LXImage> image_;
   uint32_t pictureShown_;  // the image's identifier, kept after the image is released
   Queue fillQueue_;
-  const PixelFormat sourceFormat_;
 };
 
 }  // namespace VL

@@ -1,7 +1,6 @@
 #include "graph/nodes/sources/provider-node.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "Plexa/Keeping.h"
 #include "core/hash.h"
@@ -24,7 +23,7 @@ static std::string makeCacheID(ImageLeafContentDigest digest, const Queue& queue
 
 ProviderNode::ProviderNode(ImageIndex image, ImageLeafContentDigest digest, const Provider& provider,
                            PixelFormat requested, const SourceModes& modes)
-    : LeafNode(image, digest, requested, provider.size, modes),
+    : LeafNode(image, digest, provider.format, requested, provider.size, modes),
       Tileable(provider.grid, provider.size),
       provider_(provider) {
   if (provider_.sharesFrames) updateCacheIdentity(makeCacheID(contentDigest_, provider_.fillQueue, 0));
@@ -46,10 +45,6 @@ void ProviderNode::release_resources() {
 std::string ProviderNode::cacheIdentity(uint64_t frame) const {
   return provider_.sharesFrames && !identity().empty() ? identity()
                                                        : makeCacheID(contentDigest_, provider_.fillQueue, frame);
-}
-
-bool ProviderNode::may_be_extended_range() const {
-  return modes_.alpha == AlphaMode::Premultiplied || format_is_float(provider_.format);
 }
 
 uint32_t ProviderNode::surfaceFormat() const { return PixelFormatType_from_format(texture_.format); }
@@ -108,7 +103,6 @@ Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
 SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats& stats) {
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_prov", 0,
                                    "[%g %g %g %g]", r.x, r.y, r.width, r.height);
-  const auto start = std::chrono::steady_clock::now();
   const IRect rect = IRectFromLXRect(r);
   if (Ref<Plexa> part = view(context, rect)) return SurfaceUse(std::move(part));
   uint64_t pixels = 0;
@@ -116,7 +110,6 @@ SurfaceUse ProviderNode::surfaceForROI(Context& context, const LXRect& r, Stats&
   if (const IRect all{0, 0, size_.width, size_.height}; is_made_whole())
     surface = in_place(context, surfaceOf(context.frameNumber, all, pixels), all, rect);
   if (!surface) surface = surfaceOf(context.frameNumber, rect, pixels);
-  stats.seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
   stats.pixels += rect.width * rect.height;
   return surface;
 }

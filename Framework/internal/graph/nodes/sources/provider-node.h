@@ -38,12 +38,6 @@ class ProviderNode final : public LeafNode, public Tileable, InstanceCounted<Typ
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   int32_t plane_count() const override { return format_is_ycc_biplanar(provider_.format) ? 2 : 1; }
-  bool may_be_extended_range() const override;
-  bool output_is_rg() const override { return format_is_rg(provider_.format); }
-  bool output_is_r() const override { return format_is_r(provider_.format); }
-  bool output_is_luma() const override { return format_is_luminance(provider_.format) && alpha_one(); }
-  bool output_is_packed() const override { return format_is_packed(provider_.format); }
-  int32_t output_depth() const override { return format_is_deep(provider_.format) ? 1 : -1; }
   ISize roiAlignment() const override;
   // Whether any part makes the whole image available.
   bool is_whole(const Context& c) const { return is_made_whole() || view(c, {0, 0, 1, 1}); }

@@ -1,7 +1,6 @@
 #include "graph/nodes/sources/surface-node.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 
 #include "Plexa/DeviceWork.h"
@@ -22,10 +21,10 @@ namespace VL {
 
 SurfaceNode::SurfaceNode(ImageIndex image, Ref<Plexa> surface, ImageLeafContentDigest digest, PixelFormat requested,
                          const SourceModes& modes)
-    : LeafNode(image, digest, requested, {PlexaGetWidth(surface), PlexaGetHeight(surface)}, modes),
+    : LeafNode(image, digest, format_from_Plexa(surface), requested, {PlexaGetWidth(surface), PlexaGetHeight(surface)},
+               modes),
       surface_(std::move(surface)),
-      code_(PlexaGetPixelFormat(surface_)),
-      format_(format_from_Plexa(surface_)) {}
+      code_(PlexaGetPixelFormat(surface_)) {}
 
 void SurfaceNode::set_surface(ImageIndex image, ImageLeafContentDigest digest, Ref<Plexa> surface) {
   imageIndex_ = image;
@@ -40,7 +39,7 @@ int32_t SurfaceNode::plane_count() const {
 vec2 SurfaceNode::chroma_scale_fix() const {
   if (plane_count() != 2) return {1, 1};
   const PlexaPlane &luma = PlexaGetPlane(surface_, 0), &chroma = PlexaGetPlane(surface_, 1);
-  return chroma_scale(format_, {luma.width, luma.height}, {chroma.width, chroma.height});
+  return chroma_scale(sourceFormat_, {luma.width, luma.height}, {chroma.width, chroma.height});
 }
 
 // Copies a region to a surface of the same format. Parts outside this surface are left out.
@@ -77,7 +76,7 @@ bool reads_in_place(const Context& context, const Ref<Plexa>& surface, PixelForm
 
 bool SurfaceNode::is_read_whole_in_place(const Context& context) const {
   return std::max(size_.width, size_.height) <= context.max_texture_size() &&
-         SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(format_));
+         SurfaceIsRowBytesAligned(surface_, context.surface_rowbytes_alignment_for_input(sourceFormat_));
 }
 
 Ref<Plexa> SurfaceNode::view(const LXRect& r) const {
@@ -94,14 +93,9 @@ SurfaceUse SurfaceNode::surfaceForROI(Context& context, const LXRect& r, Tileabl
   const VerboseSignpostTimer timer(vl_signpost_log_render(), context.index(), index(), "surface_for_roi_from_surface",
                                    0, "[%g %g %g %g]", r.x, r.y, r.width, r.height);
   if (!surface_ || LXRectIsEmpty(r) || LXRectIsInfinite(r)) return {};
-  struct Clock {
-    double& seconds;
-    std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
-    ~Clock() { seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); }
-  } clock{stats.seconds};
   stats.pixels += static_cast<uint64_t>(r.width) * static_cast<uint64_t>(r.height);
 
-  const uint64_t alignment = context.surface_rowbytes_alignment_for_input(format_);
+  const uint64_t alignment = context.surface_rowbytes_alignment_for_input(sourceFormat_);
   const bool aligned = SurfaceIsRowBytesAligned(surface_, alignment);
   if (aligned && takes_nearly_all(r, context.max_texture_size())) return RetainSurfaceFromCache(surface_);
   if (is_read_in_place(context) || (context.traits().copiesSources && has_views(surface_)))

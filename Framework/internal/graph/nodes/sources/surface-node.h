@@ -20,17 +20,12 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
   void add_args_to_hash(XXHashHelper&, uint64_t frame) const override;
   void print_for_graph_core(FILE*, const NodeText&) const override;
   int32_t plane_count() const override;
-  bool may_be_extended_range() const override { return format_is_float(format_); }
-  bool output_is_rg() const override { return format_is_rg(format_); }
-  bool output_is_r() const override { return format_is_r(format_); }
-  bool output_is_luma() const override { return format_is_luminance(format_) && alpha_one(); }
-  bool output_is_packed() const override { return format_is_packed(format_); }
-  int32_t output_depth() const override { return format_is_deep(format_) ? 1 : -1; }
+  bool may_be_extended_range() const override { return format_is_float(sourceFormat_); }
   ISize roiAlignment() const override { return {4, 4}; }
   void release_resources() override { surface_ = nullptr; }
   vec2 chroma_scale_fix() const override;
 
-  bool is_read_in_place(const Context& c) const { return reads_in_place(c, surface_, format_); }
+  bool is_read_in_place(const Context& c) const { return reads_in_place(c, surface_, sourceFormat_); }
   // Whether at least the whole surface can be read without a copy, as with planar formats.
   bool is_read_whole_in_place(const Context&) const;
   SurfaceUse surfaceForROI(Context&, const LXRect&, Tileable::Stats&) override;
@@ -45,7 +40,6 @@ class SurfaceNode : public LeafNode, InstanceCounted<Type::SurfaceNode> {
 
   Ref<Plexa> surface_;
   const uint32_t code_;  // the surface's own pixel format
-  const PixelFormat format_;
 };
 
 // The compression that the first character of a surface's format code stands for, such as "-lossy75"; or nothing.

@@ -17,7 +17,7 @@ void ClientTexture::print(FILE* f) const {
 // No format is requested: the texture is bound as it is.
 TextureNode::TextureNode(ImageIndex image, ClientTexture texture, ImageLeafContentDigest digest, ISize size,
                          const SourceModes& modes)
-    : LeafNode(image, digest, kVLFormatNil, size, modes), texture_(std::move(texture)) {}
+    : LeafNode(image, digest, kVLFormatNil, kVLFormatNil, size, modes), texture_(std::move(texture)) {}
 
 void TextureNode::set_texture(ClientTexture texture, ImageLeafContentDigest digest) {
   texture_ = std::move(texture);
