@@ -201,6 +201,17 @@ TEST(Pictures, WiderAndTallerThanAnySurface) {
   }
 }
 
+// With copies of the parts that a render reads, a blur of 100 megapixels takes 1 GB instead of 0.2.
+TEST(Pictures, WiderThanAnySurfaceAreReadInPlace) {
+  for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBX8, kVLFormatARGB8, kVLFormatL8}) {
+    const Pixels source(40000, 30, format);
+    Pixels p(source.width, source.height, kVLFormatRGBA8);
+    VLContextCache::resetStatistics();
+    p.render(VLContext::context(), source.image()->imageByApplyingFilter("VLColorInvert"));
+    EXPECT_EQ(VLContextCache::countAllocated(), 0u) << format;
+  }
+}
+
 // A sheet is rendered in parts that show few of its pictures.
 TEST(Pictures, OnASheetHideAndShowEachOther) {
   constexpr size_t kWide = 2100, kHigh = 1500;

@@ -90,7 +90,7 @@ SurfaceUse ProviderNode::surfaceOf(uint64_t frame, const IRect& rect, uint64_t& 
 
 Ref<Plexa> ProviderNode::view(const Context& context, const IRect& r) const {
   const PixelMemory& memory = provider_.memory;
-  if (!memory.first || texture_.format != provider_.format) return nullptr;
+  if (!memory.first || FormatConversion(provider_.format) != provider_.format) return nullptr;
   const uint8_t* first =
       memory.first + static_cast<uint64_t>(r.y) * memory.rowBytes + static_cast<uint64_t>(r.x) * memory.pixelBytes;
   const auto part =
