@@ -108,6 +108,8 @@ class Picture : public std::enable_shared_from_this<Picture> {
   // Decodes the pixels if they aren't cached. Other threads wait meanwhile.
   Ref<LXImageProvider> pixels() {
     const std::lock_guard guard(lock_);
+    // A damaged file isn't decoded again, because writers ask up to three times. Memory may be free the next time.
+    if (error_ && error_->code() != kLXImageErrorNoMemory) return nullptr;
     auto image = latest_.of(this);
     error_ = nullptr;
     if (!image && (image = decode_(&error_))) {

@@ -226,7 +226,7 @@ Ref<Node> ColorMatchImage::append_node(Ref<Node> child, Context& context, const 
 
 TagColorSpaceImage::TagColorSpaceImage(Ref<Image> child, Ref<LXColorSpace> space)
     : ImageWithChild(std::move(child)), space_(std::move(space)) {
-  // Without a space the values may be others than colours, such as L*a*b*. They keep the peak for the way back.
+  // Values without a space, such as L*a*b*, keep the peak of their colours, for when they are converted back.
   if (space_) set_light_of(space_.get(), headroom_);
   headroom_ = headroom_in(space_.get(), headroom_);
   make_digests();

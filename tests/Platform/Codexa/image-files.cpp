@@ -319,6 +319,21 @@ TEST(ImageFiles, CanBeDecodedWhenTheirPixelsAreAskedFor) {
   }
 }
 
+TEST(ImageFiles, ThatFailedAreDecodedAgainOnlyAfterALackOfMemory) {
+  for (const LXImageError code : {kLXImageErrorDamaged, kLXImageErrorNoMemory}) {
+    int decodings = 0;
+    const auto picture = LXPictureOnDemand({8, 8, {}, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)}, [&](auto* error) {
+      decodings++;
+      return LXImageFail(error, code, "It failed.");
+    });
+    for (int i = 0; i < 2; i++) {
+      EXPECT_FALSE(LXImageProviderCopyImageBlockSetWithOptions(picture->imageProvider(), {0, 0, 8, 8}, nullptr));
+      EXPECT_EQ(LXImageProviderGetError(picture->imageProvider())->code(), code);
+    }
+    EXPECT_EQ(decodings, code == kLXImageErrorNoMemory ? 2 : 1);
+  }
+}
+
 // Three of them are more than pictures on demand keep between two pieces of work.
 TEST(ImageFiles, AreDecodedTwiceAtMostForWhatIsWrittenBandByBand) {
   constexpr size_t kWidth = 10000, kHeight = 11000;
