@@ -19,6 +19,8 @@ add_compile_options(
   $<$<BOOL:${VELORIN_WERROR}>:-Werror>
   -ffp-contract=off -fno-math-errno -fno-trapping-math)
 add_link_options(-fuse-ld=lld)
+# Every build type is optimized: kernels always are, and files that share precompiled headers must be alike in that.
+add_compile_options($<$<NOT:$<CONFIG:Release,RelWithDebInfo>>:-Og>)
 add_compile_options("$<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang -fno-pch-timestamp>")
 # CMake would also name the header's text, by a path that ties cached objects to one checkout.
 set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
