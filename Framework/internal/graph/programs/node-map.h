@@ -10,7 +10,7 @@ class NodeToNodeMap {
  public:
   Ref<Node> findAndRef(const Node* n) const {
     const auto found = map_.find(n);
-    return found == map_.end() ? nullptr : found->second.second;
+    return found == map_.end() ? nullptr : found->second.program;
   }
   void add(Ref<Node> node, Ref<Node> program) {  // the first entry stays
     const Node* key = node.get();
@@ -18,7 +18,10 @@ class NodeToNodeMap {
   }
 
  private:
-  std::map<const Node*, std::pair<Ref<Node>, Ref<Node>>> map_;  // the node, so that it stays alive, and its program
+  struct Entry {
+    Ref<Node> node, program;  // the node stays alive, as its address is the key
+  };
+  std::map<const Node*, Entry> map_;
 };
 
 }  // namespace VL

@@ -180,8 +180,7 @@ void Tiling::render(Ref<ProgramNode> program, const LXRect& tile) {
   try {
     rendered = render_tile(context_, program, tile, shared_);
   } catch (const SourceFailure& failure) {
-    const std::string reason = failure.what();
-    return task_.raise("Render failed because " + reason + (reason.ends_with('.') ? "" : "."));
+    return task_.raise(bwFormat("Render failed because %s.", failure.what()));
   }
   context_.after_render();
   finish_programs(*program);

@@ -39,8 +39,11 @@ Ref<Bitmap> bitmap_from_client(const Ref<LXImage>& image) {
 }
 
 void fail_if_unreadable(const Ref<LXImageProvider>& provider) {
-  if (const auto error = LXImageProviderGetError(provider))
-    throw SourceFailure("an image can't be read: " + error->localizedDescription());
+  const auto error = LXImageProviderGetError(provider);
+  if (!error) return;
+  std::string reason = error->localizedDescription();
+  if (reason.ends_with('.')) reason.pop_back();  // the reason becomes a part of another sentence
+  throw SourceFailure("an image can't be read: " + reason);
 }
 
 }  // namespace VL
