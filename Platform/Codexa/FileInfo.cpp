@@ -88,9 +88,3 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
 LXPictureForm LXFormOf(const LXFileInfo& info) {
   return {info.width, info.height, info.kind, LXSpaceOfDecodedPixels(info)};
 }
-
-bool LXMayBeBeside(size_t picture, size_t beside) {
-  // Cameras store full-size previews even in files whose main image has only a fifth of the pixels.
-  constexpr size_t kAlways = 1 << 22, kMostTimes = 8;
-  return beside <= std::max(kAlways, kMostTimes * picture);
-}

@@ -27,7 +27,3 @@ struct LXFileInfo {
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
 Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
 LXPictureForm LXFormOf(const LXFileInfo&);
-// Whether a thumbnail or auxiliary image with `beside` pixels is plausible in a file whose main image has
-// `picture` pixels. Applications judge by the size of the main image whether to open an untrusted file, so
-// others mustn't be much larger.
-bool LXMayBeBeside(size_t picture, size_t beside);

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "Basework/Process/ExitGuard.h"
+#include "Codexa/Budget.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/EXR/EXRAttributes.h"
 #include "Codexa/EXR/EXRChannels.h"
@@ -146,6 +147,10 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
               : exr_get_scanlines_per_chunk(f, number_, &down)) != EXR_ERR_SUCCESS ||
       across < 1 || down < 1)
     return false;
+  // OpenEXR unpacks all channels of a chunk at once, of which a hostile file has thousands. Its chunks may also share
+  // their bytes. Layers of honest files may be blank, where DEFLATE reaches 1032 : 1.
+  const uint64_t mostAtOnce = (256 << 20) + 16 * file_->length();
+  uint64_t left = (size_t{1} << 30) + 1032 * file_->length();
   exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
   const auto read = [&](size_t x, size_t y) {
     exr_chunk_info_t chunk;
@@ -156,6 +161,8 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
         !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > stored_.width ||
         y + static_cast<uint32_t>(chunk.height) > stored_.height)
       return false;
+    if (chunk.unpacked_size > std::min(left, mostAtOnce)) return false;
+    left -= chunk.unpacked_size;
     // The more complicated kinds of compression give all pixels or an error.
     if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
     if ((x || y ? exr_decoding_update(f, number_, &chunk, &p) : exr_decoding_initialize(f, number_, &chunk, &p)) !=
@@ -175,6 +182,8 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
 }
 
 Ref<LXImage> Part::image(Ref<BWError>* error) const {
+  if (!codexa::mayHoldBeside(file_->length(), shown_.width * shown_.height, stored_.width * stored_.height))
+    return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file holds a larger picture than it says.");
   if (!mayBe(stored_, shrinksBlanks_) || !mayBe(shown_, true))
     return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is too short for its size.");
   const LXDecodedPixels pixels(stored_.width, stored_.height, info_.kind);

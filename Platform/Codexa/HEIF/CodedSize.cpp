@@ -86,7 +86,7 @@ void LXCodedSize::add(const LXCodedSize& other) {
 }
 
 LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
-  constexpr uint8_t kFirstWithoutPixels = 32, kSequenceParameters = 33;
+  constexpr uint8_t kFirstWithoutPixels = 32, kSequenceParameters = 33, kPictureParameters = 34;
   // libde265 skips NAL units of other layers.
   const bool isLayer = unit.size() > 1 && (unit[0] & 1 || unit[1] >> 3);
   if (unit.size() < 3 || isLayer) return {};
@@ -95,6 +95,8 @@ LXCodedSize LXCodedSizeOfHEVCUnit(Bytes unit) {
   // a few bytes each; their pixels cost a small part of what they do in photos.
   constexpr double kFurtherSlice = 1.0 / 16;
   if (type < kFirstWithoutPixels) return {.times = unit[2] >> 7 ? 1 : kFurtherSlice};
+  // libde265 makes tables for the whole picture.
+  if (type == kPictureParameters) return {.times = kFurtherSlice};
   if (type != kSequenceParameters) return {};
   const auto plain = withoutEscapes(unit);
   Bits bits(plain);
@@ -146,7 +148,7 @@ LXCodedSize LXCodedSizeOfHEVC(Bytes units) {
 }
 
 LXCodedSize LXCodedSizeOfAV1(Bytes units) {
-  constexpr uint8_t kSequenceHeader = 1;
+  constexpr uint8_t kSequenceHeader = 1, kFrameHeader = 3, kFrame = 6;
   // An image has a few OBUs. The decoder prints a line for each that it doesn't know.
   constexpr int kMostUnits = 1000;
   LXCodedSize largest;
@@ -165,7 +167,9 @@ LXCodedSize LXCodedSizeOfAV1(Bytes units) {
       }
     }
     if (length > units.size()) break;
-    if ((header >> 3 & 15) == kSequenceHeader) largest.add(sizeInSequenceHeader(units.first(length)));
+    const int kind = header >> 3 & 15;
+    if (kind == kFrameHeader || kind == kFrame) largest.times++;  // also hidden ones
+    if (kind == kSequenceHeader) largest.add(sizeInSequenceHeader(units.first(length)));
     units = units.subspan(length);
   }
   return largest;

@@ -129,7 +129,7 @@ LXHEIFGainMap LXFindHEIFGainMap(Bytes file) {
   const Bytes meta = metaOf(file);
   const uint32_t main = mainItemOf(meta);
   std::set<uint32_t> toneMapped;
-  forEachType(meta, [&](uint32_t item, std::string_view type) {
+  forEachType(meta, [&](uint32_t item, std::string_view type, auto) {
     if (type == "tmap") toneMapped.insert(item);
   });
   LXHEIFGainMap result;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "Basework/Formats/BigEndian.h"
@@ -67,8 +68,9 @@ void forEachType(Bytes meta, F f) {
   for (Box item; left > 0 && take(items, item); left--) {
     const uint32_t version = BWBigNumber(item.content, 0, 1);
     const size_t idSize = version > 2 ? 4 : 2, type = 6 + idSize;
-    if (item.type == "infe" && version >= 2 && item.content.size() >= type + 4)
-      f(BWBigNumber(item.content, 4, idSize), std::string_view(reinterpret_cast<const char*>(&item.content[type]), 4));
+    if (item.type != "infe" || version < 2 || item.content.size() < type + 4) continue;
+    const std::string_view told(reinterpret_cast<const char*>(&item.content[type]), item.content.size() - type);
+    f(BWBigNumber(item.content, 4, idSize), told.substr(0, 4), told.substr(4));
   }
 }
 
@@ -105,14 +107,18 @@ struct PropertyNumbers {
 // Calls f with each item, the number of its properties, and their indices.
 template <class F>
 void forEachItem(Bytes meta, F f) {
-  const Bytes table = find(find(meta, "iprp"), "ipma");
-  const size_t itemSize = BWBigNumber(table, 0, 1) ? 4 : 2, indexSize = BWBigNumber(table, 3, 1) & 1 ? 2 : 1;
-  size_t at = 8;
-  for (uint32_t entries = BWBigNumber(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
-    const uint32_t item = BWBigNumber(table, at, itemSize);
-    const size_t count = table[at + itemSize], first = at + itemSize + 1;
-    f(item, count, PropertyNumbers{table, first, indexSize});
-    at = first + count * indexSize;
+  Bytes rest = find(meta, "iprp");
+  for (Box box; take(rest, box);) {
+    if (box.type != "ipma") continue;  // there may be several
+    const Bytes table = box.content;
+    const size_t itemSize = BWBigNumber(table, 0, 1) ? 4 : 2, indexSize = BWBigNumber(table, 3, 1) & 1 ? 2 : 1;
+    size_t at = 8;
+    for (uint32_t entries = BWBigNumber(table, 4, 4); entries > 0 && at + itemSize < table.size(); entries--) {
+      const uint32_t item = BWBigNumber(table, at, itemSize);
+      const size_t count = table[at + itemSize], first = at + itemSize + 1;
+      f(item, count, PropertyNumbers{table, first, indexSize});
+      at = first + count * indexSize;
+    }
   }
 }
 
@@ -152,9 +158,11 @@ void forEachPiece(Bytes meta, F f) {
 inline Bytes contentOf(Bytes file, Bytes meta, uint32_t item) {
   const Bytes data = find(meta, "idat");
   Bytes content;
+  bool isFirst = true;  // libheif uses the item's first entry
   forEachPiece(meta, [&](uint32_t found, uint32_t pieces, bool inside, uint64_t from, uint64_t length) {
     const Bytes in = inside ? data : file;
-    if (found == item && pieces == 1 && from <= in.size() && length <= in.size() - from)
+    if (found == item && std::exchange(isFirst, false) && pieces == 1 && from <= in.size() &&
+        length <= in.size() - from)
       content = in.subspan(from, length);
   });
   return content;

@@ -5,6 +5,7 @@
 
 #include "Basework/Formats/BigEndian.h"
 #include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/Budget.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/FileInfo.h"
@@ -101,7 +102,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> auxiliary(size_t index, std::string_view type) const override {
     const auto& main = pictures_[index];
     for (auto& p : main.auxiliaries) {
-      if (!LXMayBeBeside(main.width * main.height, p.width * p.height)) continue;
+      if (!codexa::mayHoldBeside(file_->length(), main.width * main.height, p.width * p.height)) continue;
       const auto metadata = metadataOf(p);
       if (LXAuxiliaryTypeOf(metadata) == type) return LXAuxiliaryInfo(type, decode(p, nullptr), metadata);
     }

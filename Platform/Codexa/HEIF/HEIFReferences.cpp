@@ -16,7 +16,7 @@ constexpr size_t kHeader = 8;
 class Masters {
  public:
   explicit Masters(Bytes meta) : main_(mainItemOf(meta)) {
-    forEachType(meta, [&](uint32_t item, std::string_view type) { types_.try_emplace(item, type); });
+    forEachType(meta, [&](uint32_t item, std::string_view type, auto) { types_.try_emplace(item, type); });
     forEachReference(meta, [&](std::string_view type, uint32_t from, size_t count, auto target) {
       if (type == "dimg" && count > 0 && typeOf(from) == "tmap") toneMapped_.try_emplace(from, target(0));
       for (size_t i = 0; type == "cdsc" && i < count; i++)

@@ -7,6 +7,7 @@
 #include "Codexa/HEIF/CodedSize.h"
 #include "Codexa/HEIF/HEIFBoxViews.h"
 #include "Codexa/HEIF/HEIFBoxes.h"
+#include "Codexa/PNG/Deflate.h"
 
 using namespace heif::views;
 
@@ -15,11 +16,12 @@ namespace {
 struct Part {
   uint32_t width = 0, height = 0;  // by its "ispe" property
   std::vector<const Box*> decoders;
-  bool hasLayers = false;
+  std::string_view type;  // the first one in the file, as for libheif
   std::vector<Bytes> pieces;
   LXCodedSize coded;
 
-  bool hasPieces() const { return hasLayers || !decoders.empty(); }
+  bool hasLayers() const { return type == "iovl"; }
+  bool hasPieces() const { return hasLayers() || type == "grid" || !decoders.empty(); }
 };
 
 // An image with all its parts: its tiles, layers and auxiliary images, and the parts of these.
@@ -28,9 +30,10 @@ class Parts {
   Parts(Bytes file, Bytes meta, uint32_t item) : properties_(propertiesOf(meta)), budget_(file.size()) {
     readLinks(meta);
     reach(item);
-    forEachType(meta, [&](uint32_t found, std::string_view type) {
+    forEachType(meta, [&](uint32_t found, std::string_view type, auto) {
       pictures_.try_emplace(found, true).first->second &= isPicture(type);
-      if (const auto part = parts_.find(found); part != parts_.end()) part->second.hasLayers |= type == "iovl";
+      if (const auto part = parts_.find(found); part != parts_.end() && part->second.type.empty())
+        part->second.type = type;
     });
     forEachItem(meta, [&](uint32_t found, size_t count, auto property) {
       const auto part = parts_.find(found);
@@ -72,7 +75,7 @@ class Parts {
 
   bool areInside() const {
     return std::ranges::all_of(parts_, [](auto& part) {
-      return !part.second.hasLayers || (part.second.pieces.size() == 1 && layersBeginInside(part.second.pieces[0]));
+      return !part.second.hasLayers() || (part.second.pieces.size() == 1 && layersBeginInside(part.second.pieces[0]));
     });
   }
 
@@ -83,9 +86,15 @@ class Parts {
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
+    // Encoders round the size up to whole blocks. Memory is reserved for the size that "ispe" tells.
+    constexpr uint32_t kLargestBlock = 64;
+    if (part.width &&
+        (part.coded.width > part.width + kLargestBlock || part.coded.height > part.height + kLargestBlock))
+      return place->second;
     double sum = part.decoders.empty() ? 0
                                        : std::max(part.coded.times, 1.0) * std::max(part.coded.width, kSmallest) *
                                              std::max(part.coded.height, kSmallest);
+    sum += canvasOf(part);
     for (auto link = firstOf(item); link != links_.end() && link->first == item; ++link)
       sum += pixelsOf(link->second, depth + 1);
     return pixels_[item] = sum;
@@ -135,10 +144,22 @@ class Parts {
     return overlay.size() > first;
   }
 
+  // The pixels that libheif allocates for a grid or an overlay. Infinite if these are more than its "ispe" tells.
+  static double canvasOf(const Part& part) {
+    if (!part.hasLayers() && part.type != "grid") return 0;
+    if (part.pieces.size() != 1) return HUGE_VAL;
+    const Bytes data = part.pieces[0];
+    const size_t size = BWBigNumber(data, 1, 1) & 1 ? 4 : 2, at = part.hasLayers() ? 10 : 4;
+    const double canvas = double{1} * BWBigNumber(data, at, size) * BWBigNumber(data, at + size, size);
+    return canvas > double{1} * part.width * part.height ? HUGE_VAL : canvas;
+  }
+
   static void read(const Box& property, Part& part) {
     if (property.type == "ispe") {
-      part.width = BWBigNumber(property.content, 4, 4);
-      part.height = BWBigNumber(property.content, 8, 4);
+      // If an item has several sizes, the smallest counts.
+      const uint32_t width = BWBigNumber(property.content, 4, 4), height = BWBigNumber(property.content, 8, 4);
+      if (!part.width || double{1} * width * height < double{1} * part.width * part.height)
+        part.width = width, part.height = height;
     } else if (property.type == "hvcC" || property.type == "av1C") {
       part.decoders.push_back(&property);
     }
@@ -200,18 +221,34 @@ bool LXHEIFLinksAreClear(Bytes file) {
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   const Bytes meta = metaOf(file);
-  codexa::Budget budget(file.size());
+  codexa::Budget budget(file.size()), unpacked(file.size(), 2 << 20);
   bool fit = true;
-  uint64_t pieces = 0, types = 0, owners = 0, links = 0;
+  uint64_t pieces = 0, types = 0, owners = 0, links = 0, derived = 0;
   forEachPiece(meta, [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
     fit = fit && budget.spend(std::min<uint64_t>(length, file.size()));
     pieces++;
   });
-  forEachType(meta, [&](auto...) { types++; });
-  forEachItem(meta, [&](auto...) { owners++; });
+  // libheif unpacks metadata whose encoding is "deflate", however long they become.
+  forEachType(meta, [&](uint32_t item, std::string_view type, std::string_view rest) {
+    types++;
+    derived += type == "grid" || type == "iden" || type == "iovl";
+    if (!fit || type != "mime" || rest.find("deflate") == std::string_view::npos) return;
+    const auto plain = LXInflate(contentOf(file, meta, item), unpacked.left());
+    fit = plain && unpacked.spend(plain->size());
+  });
+  // libheif copies the decoder's headers for each image that shares them.
+  const auto properties = propertiesOf(meta);
+  forEachItem(meta, [&](uint32_t, size_t count, auto property) {
+    owners++;
+    for (size_t i = 0; fit && i < count; i++)
+      if (const uint32_t index = property(i); index > 0 && index <= properties.size())
+        if (const auto& [type, content] = properties[index - 1]; type == "hvcC" || type == "av1C")
+          fit = budget.spend(content.size());
+  });
   forEachReference(meta, [&](std::string_view, uint32_t, size_t count, auto) { links += count; });
   const uint64_t most = std::max({pieces, types, owners, links});
-  return fit && budget.spend(most * most);
+  // libheif follows what derived images are made of, down to the last, for each of them.
+  return fit && budget.spend(most * most) && budget.spend(derived * derived * links);
 }
 
 LXHEIFTiles LXDescribeHEIFTiles(Bytes file, uint32_t item) {

@@ -12,6 +12,7 @@ extern "C" {
 
 #include "Basework/Log.h"
 #include "Codexa/AuxiliaryPicture.h"
+#include "Codexa/Budget.h"
 #include "Codexa/ConvertedPixels.h"
 #include "Codexa/FileFormat.h"
 #include "Codexa/JPEG/JPEGBands.h"
@@ -47,7 +48,9 @@ class Decoder {
     jpeg_create_decompress(&jpeg_);
     // A short file can hold any number of scans, and each costs as much as the whole picture.
     progress_.progress_monitor = [](j_common_ptr j) {
-      if (reinterpret_cast<j_decompress_ptr>(j)->input_scan_number > kMostScans) j->err->error_exit(j);
+      if (reinterpret_cast<j_decompress_ptr>(j)->input_scan_number > kMostScans ||
+          static_cast<Decoder*>(j->client_data)->repeatsItself())
+        j->err->error_exit(j);
     };
     jpeg_.progress = &progress_;
     jpeg_mem_src(&jpeg_, file.data(), file.size());
@@ -122,9 +125,18 @@ class Decoder {
     }
     return true;
   }
+  // Whether the file gives coefficients twice in arithmetic codes. These take a hundred times as long as Huffman codes,
+  // and libjpeg makes them up where a scan has no data.
+  bool repeatsItself() {
+    if (!jpeg_.arith_code || std::exchange(scan_, jpeg_.input_scan_number) == jpeg_.input_scan_number) return false;
+    if (jpeg_.Ah == 0) coefficients_ += (jpeg_.Se - jpeg_.Ss + 1) * jpeg_.comps_in_scan;
+    return coefficients_ > DCTSIZE2 * jpeg_.num_components;
+  }
   // libjpeg warns about damage and goes on with guessed pixels. That is accepted, unless the file is truncated.
   void heed(int warning) {
     ended_ |= warning == JWRN_JPEG_EOF;
+    // Scans that contradict each other, or the header, would escape `repeatsItself`.
+    if (jpeg_.arith_code && (warning == JWRN_BOGUS_PROGRESSION || warning == JWRN_NOT_SEQUENTIAL)) longjmp(jump_, 1);
     if (warning != JWRN_HIT_MARKER && warning != JWRN_HUFF_BAD_CODE && warning != JWRN_MUST_RESYNC) return;
     if (ended_) longjmp(jump_, 1);
     guessed_ = true;
@@ -148,6 +160,7 @@ class Decoder {
   jmp_buf jump_;
   bool made_ = false, ended_ = false, guessed_ = false;
   int reason_ = 0;  // libjpeg's error code
+  int scan_ = 0, coefficients_ = 0;  // for repeatsItself
 };
 
 // The number of threads for one image. Decoding on several cores takes half as much CPU time again, so images that are
@@ -252,7 +265,7 @@ class Reader : public LXFileReader {
 
  private:
   bool isOfUsualSize(const LXFileInfo& beside) const {
-    return LXMayBeBeside(s_.info.width * s_.info.height, beside.width * beside.height);
+    return codexa::mayHoldBeside(file_->length(), s_.info.width * s_.info.height, beside.width * beside.height);
   }
 
   // Crops a thumbnail to the proportions of the photo. Many cameras store 160 × 120 pixels for all photos, as the DCF

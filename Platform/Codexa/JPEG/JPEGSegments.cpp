@@ -160,7 +160,7 @@ std::vector<std::span<const uint8_t>> LXPicturesBehindJPEG(std::span<const uint8
     if (const size_t size = number(at + 4)) pictures.push_back({start + number(at + 8), size});
   findMoved(pictures, file);
   std::vector<std::span<const uint8_t>> files;
-  codexa::Budget budget(file.size());  // thousands of entries can name the same bytes
+  codexa::Budget budget(file.size(), 0);  // thousands of entries can name the same bytes
   for (const Indexed& p : pictures) {
     const auto found = p.in(file);
     if (!budget.spend(found.size())) break;

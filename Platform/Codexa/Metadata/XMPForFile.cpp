@@ -68,7 +68,7 @@ class Marks {
         areMoved_((*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue()) {
     if (record_ && record_->xmp)
       for (const auto& tag : record_->xmp->tags())
-        if (liesOverThePicture(*tag)) ofTheFile_[{tag->space(), tag->name()}] = tag;
+        if (liesOverThePicture(*tag)) ofTheFile_.try_emplace({tag->space(), tag->name()}, tag);
   }
 
   // Returns the property with positions that fit the image now; nil if there are none.
@@ -157,12 +157,16 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
 // Leaves out properties that can't be written, because otherwise none could be.
 static void dropUnwritable(LXImageMetadataTag::Children& tags) {
   if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(tags))) return;
-  std::erase_if(tags, [](const auto& tag) {
+  std::string lost;
+  const size_t count = std::erase_if(tags, [&](const auto& tag) {
     if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
-    BWLog("codexa", "xmp")
-        .log(BWLog::Error, "\"%s\" has a name or a text that can't stand in XMP, and is left out.", tag->name());
+    lost = tag->name();
     return true;
   });
+  BWLog("codexa", "xmp")
+      .log(BWLog::Error,
+           "%zu properties, such as \"%s\", have a name or a text that can't stand in XMP, and are left out.", count,
+           lost);
 }
 
 LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
@@ -173,7 +177,9 @@ LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
   const LXOldTexts old = LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
   const Marks marks(p);
   LXImageMetadataTag::Children tags;
+  std::set<std::pair<std::string_view, std::string_view>> names;  // valid XMP has each property only once
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
+    if (!names.emplace(tag->space(), tag->name()).second) continue;
     if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
     if (tag && liesOverThePicture(*tag)) tag = marks.now(tag);
     if (tag) tags.push_back(tag);

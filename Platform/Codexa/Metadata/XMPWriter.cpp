@@ -52,11 +52,13 @@ class Writer {
  private:
   void append(std::string_view text) { good_ &= bwAppendXMLText(out_, text); }
 
-  // Gives each namespace a prefix of its own: the tag's, unless another has it. The elements of arrays need no name.
+  // Gives each namespace a prefix of its own: the tag's, unless another has it, or it is so long that it would make up
+  // most of the text. The elements of arrays need no name.
   void gatherSpaces(const LXImageMetadataTag& tag, bool isElement = false) {
     good_ &= isElement || (isXMLName(tag.name()) && !tag.space().empty());
     if (!isElement && !prefixes_.contains(tag.space())) {
-      const std::string wanted = isXMLName(tag.prefix()) ? tag.prefix() : "ns";
+      constexpr size_t kLongest = 64;
+      const std::string wanted = isXMLName(tag.prefix()) && tag.prefix().size() <= kLongest ? tag.prefix() : "ns";
       std::string prefix = wanted;
       while (!taken_.insert(prefix).second) prefix = bwFormat("%s_%zu", wanted, ++numbered_);
       prefixes_[tag.space()] = prefix;

@@ -147,7 +147,9 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     at += 12 + length;
   }
   if (chunks.pixels.empty()) return {};
-  codexa::Budget budget(file.size());
+  // Each file that is written from this one gets the metadata as well. XMP that lists thousands of edits has a
+  // megabyte, and some programs store two digits for each byte.
+  codexa::Budget budget(file.size(), 4 << 20);
   if (profile) {
     // Files from before the "cICP" chunk mark PQ only by the name of their profile, since no
     // profile can contain that curve.

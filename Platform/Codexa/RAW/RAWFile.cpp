@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "Basework/Log.h"
+#include "Codexa/Budget.h"
 #include "Codexa/DecodedPixels.h"
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
@@ -152,8 +153,9 @@ class Reader : public LXFileReader {
     if (reader) {
       const auto form = reader->form(0);
       const auto& shot = development_.shot;
-      return form && LXMayBeBeside(shot.width * shot.height, form->width * form->height) ? reader->image(0, 1, nullptr)
-                                                                                         : nullptr;
+      const bool isSound =
+          form && codexa::mayHoldBeside(file_->length(), shot.width * shot.height, form->width * form->height);
+      return isSound ? reader->image(0, 1, nullptr) : nullptr;
     }
     Ref<LXImage> image;
     const auto take = [&](const uint8_t* colors, size_t width, size_t height) {
@@ -170,6 +172,11 @@ class Reader : public LXFileReader {
   // fork() would wait for them. Meanwhile this thread ends endless loops.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
     const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
+    const auto& crop = development_.shot.crop;
+    if (!codexa::mayHoldBeside(file_->length(), crop.width * crop.height, pixels)) {
+      LXImageFail(error, kLXImageErrorDamaged, "The RAW file is too short for its size.");
+      return false;
+    }
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
     const Share share;
     decoder_->setAlone(!share.hasAllCores() || !work::canStartThreads(std::thread::hardware_concurrency() + 1));

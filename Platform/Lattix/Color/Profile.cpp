@@ -263,8 +263,8 @@ static void convertPlainInks(uint16_t* p, size_t count) {
 // Printed colours may be outside the sRGB gamut.
 static Ref<LXColorSpace> wideSpace() { return LXColorSpaceCreateWithName(kLXColorSpaceITUR_2020); }
 
-// Renames D2B tags, so that lcms2 uses the ordinary tables. These tags may contain any number of steps: a profile of a
-// few kilobytes can repeat one step thousands of times, for each pixel.
+// Renames D2B and B2D tags, so that lcms2 uses the ordinary tables. These tags may contain any number of steps: a
+// profile of a few kilobytes can repeat one step thousands of times, for each pixel.
 static Profile withTablesAlone(const BWData& profile) {
   constexpr size_t kCount = 128, kTags = 132, kTagSize = 12;
   std::vector<uint8_t> bytes(profile.bytes(), profile.bytes() + profile.length());
@@ -272,7 +272,7 @@ static Profile withTablesAlone(const BWData& profile) {
   // Number of tags, of which lcms2 accepts at most 100.
   const size_t count = size_t{bytes[kCount + 2]} << 8 | bytes[kCount + 3];
   for (size_t i = 0, at = kTags; i < count && at + kTagSize <= bytes.size(); i++, at += kTagSize)
-    if (std::memcmp(&bytes[at], "D2B", 3) == 0) bytes[at] = 'd';
+    if (std::memcmp(&bytes[at], "D2B", 3) == 0 || std::memcmp(&bytes[at], "B2D", 3) == 0) bytes[at] = 'x';
   return lxOpenProfile(*BWData::withBytesNoCopy(bytes.data(), bytes.size()));
 }
 

@@ -63,9 +63,11 @@ void fillBadPixels(libraw_rawdata_t& data, const codexa::BadPixels& told) {
   }
   for (size_t color = 0; color < colorsOf(data); color++) {
     Mosaic mosaic{values + color, width, height, data.sizes.raw_pitch / 2, samplesOf(data), period, areas};
+    size_t count = areas.size() - left;
     for (size_t y = 0; told.value && y < height; y++)
       for (size_t x = 0; x < width; x++)
-        if (mosaic.at(x, y) == *told.value) mosaic.bad[y * width + x] = true;
+        if (mosaic.at(x, y) == *told.value) mosaic.bad[y * width + x] = true, count++;
+    if (count > areas.size() / 4) continue;  // an ordinary value, such as black at night
     for (size_t i = 0; i < areas.size(); i++)
       if (mosaic.bad[i]) mosaic.fill(i % width, i / width);
   }

@@ -123,7 +123,7 @@ codexa::SensorValues spreadLight(libraw_rawdata_t& data) {
     for (size_t c = 0; c < colors; c++)
       for (float* balance : {levels.cam_mul, levels.pre_mul}) balance[c] *= ranges[c] / std::ranges::max(ranges);
   }
-  std::vector<float> repeated(kPeriod * (patterned ? columns : 1) * samples), gains;
+  std::vector<float> repeated(std::min(kPeriod * (patterned ? columns : 1), sensor.width) * samples), gains;
   for (size_t y = 0; y < sensor.height; y++) {
     bool differs = gains.empty();  // whether the gains differ from the row above, which is rare
     for (size_t i = 0; i < repeated.size(); i++) {

@@ -109,6 +109,21 @@ class CleanStream final : public LibRaw_buffer_datastream {
     jpeg->err->emit_message = [](j_common_ptr any, int level) {
       if (level < 0) static_cast<CleanStream*>(any->client_data)->missing_ = kReadAhead + 1;
     };
+    jpeg->err->error_exit = [](j_common_ptr any) {
+      any->mem->self_destruct(any);  // LibRaw forgets that when a frame can't be begun
+      throw LIBRAW_EXCEPTION_DECODE_JPEG;
+    };
+    // Of a JPEG file in several scans, libjpeg keeps all coefficients, and reads all scans before it returns.
+    progress_.progress_monitor = [](j_common_ptr any) {
+      constexpr size_t kMostPixels = 1 << 24;
+      constexpr int kMostScans = 100;
+      const auto* jpeg = reinterpret_cast<const jpeg_decompress_struct*>(any);
+      if (jpeg->arith_code) any->err->error_exit(any);  // a hundred times as slow, and in no RAW file
+      if ((jpeg->progressive_mode || jpeg->comps_in_scan < jpeg->num_components) &&
+          (jpeg->input_scan_number > kMostScans || size_t{jpeg->image_width} * jpeg->image_height > kMostPixels))
+        any->err->error_exit(any);
+    };
+    jpeg->progress = &progress_;
     return LibRaw_buffer_datastream::jpeg_src(decompressor);
   }
   bool lacksData() const { return missing_ > kReadAhead; }
@@ -157,5 +172,6 @@ class CleanStream final : public LibRaw_buffer_datastream {
   bool readsOn_ = false, refusesLossy_ = false;
   const char* top_ = nullptr;  // where the stack began when the header was read; null afterwards
   size_t steps_ = 0;
+  jpeg_progress_mgr progress_{};
   std::atomic<bool> refuses_ = false;
 };

@@ -8,6 +8,7 @@ codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
   codexa::BadPixels found;
   if (!data.raw_image || data.iparams.filters < kFewestFilters) return found;
   const ptrdiff_t row = data.sizes.raw_pitch / 2, down = 2 * row;
+  const size_t most = size_t{data.sizes.raw_width} * data.sizes.raw_height / 16;  // warm sensors have one in a hundred
   const int least = static_cast<int>(data.color.maximum) / kLeastShare;
   for (size_t y = 3; y + 3 < data.sizes.raw_height; y++)
     for (size_t x = 3; x + 3 < data.sizes.raw_width; x++) {
@@ -20,7 +21,9 @@ codexa::BadPixels hotPixels(const libraw_rawdata_t& data) {
       const int spill = 2 * (v[-1] + v[1] + v[-row] + v[row]) -
                         (v[-1 - down] + v[-1 + down] + v[1 - down] + v[1 + down]) -
                         (v[-row - 2] + v[-row + 2] + v[row - 2] + v[row + 2]);
-      if (spill < 2 * rise / kMostSpill) found.areas.push_back({x, y, 1, 1});
+      if (spill >= 2 * rise / kMostSpill) continue;
+      if (found.areas.size() > most) return {};  // a pattern, not the sensor
+      found.areas.push_back({x, y, 1, 1});
     }
   return found;
 }

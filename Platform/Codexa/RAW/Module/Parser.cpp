@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "Codexa/Budget.h"
 #include "PhaseOne.h"
 
 namespace {
@@ -62,10 +63,10 @@ bool Parser::isGood(int result) {
   return result == LIBRAW_SUCCESS;
 }
 
-int Parser::withinTime(auto&& work) {
+int Parser::withinTime(auto&& work, size_t pixels) {
   int result;
   {
-    const TimeLimit::Scope limited(timeLimit_, whole_.size(), pixelCount());
+    const TimeLimit::Scope limited(timeLimit_, whole_.size(), pixels);
     result = work();
   }
   clearCancelFlag();
@@ -92,7 +93,10 @@ bool Parser::makeRoomForTile(size_t tile) {
 bool Parser::readPixels(size_t tileWidth) {
   // Limits the memory for damaged files, which may claim any number of covered pixels.
   constexpr size_t kMostPixelsInAByte = 1024;
-  if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
+  const size_t visible = size_t{imgdata.sizes.width} * imgdata.sizes.height;
+  if (pixelCount() / kMostPixelsInAByte > whole_.size() ||
+      !codexa::mayHoldBeside(whole_.size(), visible, pixelCount()) || !makeRoomForTile(tileWidth))
+    return false;
   file_->clear(&imgdata.rawdata.raw_alloc);
   keepRoomForLoop();
   clearStack();
@@ -109,7 +113,7 @@ bool Parser::readPixels(size_t tileWidth) {
   file_->clearBehind(isDecoder("sony_arw2_load_raw()"));
   if (isLossless && tiles.tiff_samples <= kMostSamples && tiles.tile_width < told.raw_width)
     readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
-  const int result = withinTime([&] { return unpack(); });
+  const int result = withinTime([&] { return unpack(); }, pixelCount() / 5);  // developing takes five times as long
   file_->clear(nullptr);
   file_->refuseLossyTiles(false);
   file_->clearBehind(false);
@@ -137,7 +141,7 @@ libraw_processed_image_t* Parser::develop() {
   callbacks.pre_subtractblack_cb = [](void* raw) { static_cast<Parser*>(static_cast<LibRaw*>(raw))->checkPixels(); };
   callbacks.pre_interpolate_cb = [](void*) { keepRoomForLoop(); };
   file_->readLists(true);
-  int result = withinTime([&] { return dcraw_process(); });
+  int result = withinTime([&] { return dcraw_process(); }, pixelCount());
   file_->readLists(false);
   if (!isGood(result)) return nullptr;
   auto* const picture = dcraw_make_mem_image(&result);

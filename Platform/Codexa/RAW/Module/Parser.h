@@ -35,7 +35,7 @@ class Parser : public LibRaw {
   bool hasStrips(INT64 place, size_t bytes) const;
   size_t pixelCount() const { return size_t{imgdata.sizes.raw_width} * imgdata.sizes.raw_height; }
   bool makeRoomForTile(size_t width);
-  int withinTime(auto&& work);
+  int withinTime(auto&& work, size_t pixels);
   void checkPixels();
   static bool isGood(int result);  // throws std::bad_alloc if memory ran out; LibRaw has closed the file then
 

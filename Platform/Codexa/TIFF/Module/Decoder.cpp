@@ -141,17 +141,18 @@ void makeRGB(const Layout& l, const Target& to) {
 }
 
 // A small image in a hostile file can have huge tiles, or thousands of samples per pixel. Returns false if decoding
-// takes far more memory than the image itself and the file.
-bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file) {
-  constexpr size_t kUsualPart = 64 << 20;
+// takes far more memory or time than the file and `pixelBytes`, the memory that the caller has for the pixels.
+bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file, size_t pixelBytes) {
+  constexpr size_t kUsualPart = 64 << 20, kUsualWhole = 512 << 20;
   const Division division(t, l);
-  const size_t whole = picture.width * picture.height * picture.kind.bytes(), part = division.bytes;
+  const size_t part = division.bytes, most = std::max(2 * pixelBytes, 4 * file.size());
+  const size_t whole = part * (division.tiled ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t));
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
   const auto stored = static_cast<double>(part);
   return codexa::mayHold(file, picture, compression) &&
          codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
-         part <= std::max({kUsualPart, 4 * whole, 4 * file.size()}) &&
+         part <= std::max(kUsualPart, most) && whole <= std::max(kUsualWhole, most) &&
          arePartsSound(t, file, division.width, division.height);
 }
 
@@ -200,8 +201,9 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
   const Layout l(t.get());
   picture = pictureOf(l);
   picture.partBytes = Division(t.get(), l).bytes;
+  // Photographs in 32-bit integers hardly shrink, so what is much larger than the file is taken for measurements.
   if (picture.isLinear && l.format == SAMPLEFORMAT_UINT)
-    picture.isLinear = isWorthReading(t.get(), l, picture, file) && !holdsPhotograph(t.get(), l);
+    picture.isLinear = !isWorthReading(t.get(), l, picture, file, 0) || !holdsPhotograph(t.get(), l);
   char why[1024];
   // libtiff would convert any set of inks to RGB, whatever their colours are. So only CMYK is read, and not by libtiff.
   const bool isKnownThere = l.photometric != PHOTOMETRIC_SEPARATED && !l.isForeign();
@@ -217,7 +219,7 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   const Layout l(t.get());
   // The memory was allocated for the image that `describe` found. A hostile file can give another one now if its IFD
   // overlaps the header, where `beginWithPage` changes bytes.
-  if (!pictureOf(l).hasFormOf(picture) || !isWorthReading(t.get(), l, picture, file)) return false;
+  if (!pictureOf(l).hasFormOf(picture) || !isWorthReading(t.get(), l, picture, file, rowBytes * l.height)) return false;
   const Target target{pixels, rowBytes, picture.kind, alpha};
   const Way way = l.way();
   if (way == Way::ByLibrary)
@@ -234,7 +236,7 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
   };
   if (!forEachRun(t.get(), l, take)) return false;
   if (l.isLog && !l.isGray()) makeRGB(l, target);
-  if (way == Way::MadeFloat && l.format == SAMPLEFORMAT_UINT) scalePhotograph(l, target);
+  if (way == Way::MadeFloat && l.format == SAMPLEFORMAT_UINT && !picture.isLinear) scalePhotograph(l, target);
   if (picture.kind.sample == LXSample::Float32 && picture.kind.alpha != LXAlpha::None) scaleAlpha(l, target);
   if (l.colors() == LXStoredColors::Inks && l.kind().alpha == LXAlpha::Premultiplied) unpremultiplyInks(l, target);
   if (l.photometric == PHOTOMETRIC_MINISWHITE && !picture.kind.isFloat()) invert(l, target);

@@ -53,15 +53,28 @@ bool fits(TIFF* t, codexa::File part, uint16_t fillOrder, uint32_t width, uint32
   return head[kPlanes] == 1 && BWBigNumber(head, kWidth) <= width && BWBigNumber(head, kHeight) <= height;
 }
 
+// Whether a JPEG part has Huffman codes. Arithmetic ones take a hundred times as long, and need no data.
+bool isUsualJPEG(codexa::File part) {
+  size_t at = 2;
+  while (at + 4 <= part.size() && part[at] == 0xFF) {
+    const uint8_t kind = part[at + 1];
+    if (kind >= 0xC0 && kind <= 0xC2) return true;
+    if (kind < 0xC0 || (kind > 0xC4 && kind < 0xDB)) return false;  // also markers without a length
+    at += kind == 0xFF ? 1 : 2 + BWBigNumber(part.subspan(at + 2, 2), 0, 2);
+  }
+  return part.empty();
+}
+
 }  // namespace
 
 std::optional<double> blankOfPartLeftOut(TIFF* t, uint32_t index) {
   if (TIFFGetStrileOffset(t, index) != 0 || TIFFGetStrileByteCount(t, index) != 0) return {};
-  constexpr uint32_t kNoValue = 42113;  // GDAL_NODATA: a number as text
+  constexpr uint32_t kNoValue = 42113, kLongest = 64;  // GDAL_NODATA: a number as text
   uint32_t length = 0;
   const char* text = nullptr;
   double value = 0;
-  if (TIFFGetField(t, kNoValue, &length, &text) && text) std::from_chars(text, text + length, value);
+  if (TIFFGetField(t, kNoValue, &length, &text) && text)
+    std::from_chars(text, text + std::min(length, kLongest), value);
   return value;
 }
 
@@ -71,17 +84,22 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   TIFFGetFieldDefaulted(t, TIFFTAG_FILLORDER, &fillOrder);
   const bool isLERC = compression == COMPRESSION_LERC, isJBIG = compression == COMPRESSION_JBIG;
   const uint32_t count = TIFFIsTiled(t) ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
+  uint16_t planar = PLANARCONFIG_CONTIG;
+  TIFFGetFieldDefaulted(t, TIFFTAG_PLANARCONFIG, &planar);
+  // libtiff would decode all strips before each one again.
+  if (compression == COMPRESSION_OJPEG && planar == PLANARCONFIG_SEPARATE) return false;
   uint32_t leftOut = 0;
   while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
   if (leftOut == count) return false;  // without any strip or tile, the file was never finished
-  if (fillOrder == FILLORDER_MSB2LSB && !isLERC && !isJBIG) return true;
-  // Parts are read from end to end here, and thousands may refer to the same bytes. Looking
-  // into LERC takes time as well.
+  if (fillOrder == FILLORDER_MSB2LSB && compression == COMPRESSION_NONE) return true;
+  // Parts are read from end to end, and thousands may refer to the same bytes. Looking into LERC takes time as well.
   constexpr size_t kLook = 1024;
-  codexa::Budget budget(file.size());
+  // A byte of xz or WebP can take a microsecond.
+  codexa::Budget looks(file.size()), bytes(file.size(), compression == COMPRESSION_NONE ? 16 << 20 : 1 << 20);
   for (uint32_t i = 0; i < count; i++) {
     const codexa::File part = partOf(t, file, i);
-    if (!budget.spend(part.size() + (isLERC ? kLook : 0)) ||
+    if (!bytes.spend(part.size()) || !looks.spend(isLERC ? kLook : 0) ||
+        (compression == COMPRESSION_JPEG && !isUsualJPEG(part)) ||
         (isLERC && !part.empty() && isOldLERC(t, part, fillOrder)) ||
         (isJBIG && !fits(t, part, fillOrder, width, height)))
       return false;
