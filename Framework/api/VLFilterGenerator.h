@@ -1,5 +1,6 @@
 #pragma once
 #include <filesystem>
+#include <map>
 #include <optional>
 
 #include "Velorin/VLFilter.h"
@@ -104,7 +105,8 @@ class VLFilterGenerator : public BWObject {
   bool initWithCoder(BWCoder&) override;
 
  private:
-  std::vector<Ref<BWObject>> objects() const;
+  // Returns the objects of the graph. Equal values are listed once; `numbers` tells the place of each.
+  std::vector<Ref<BWObject>> objects(std::map<const BWObject*, size_t>& numbers) const;
   void sortConnections();
   void dropExportsOf(const BWObject*);
   // Nil, with the reason in `obstacle`, if the generator can't be saved.

@@ -175,11 +175,30 @@ Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own
 
 }  // namespace
 
+// The layout library's time grows with the square of the number of paragraphs, and of that of fonts in different sizes.
+// It also looks for a font for each word of a name.
+static bool isTooLong(const std::vector<Run>& runs) {
+  constexpr size_t kMostParagraphs = 5'000, kMostFonts = 100, kLongestName = 200;  // some 2 s each
+  std::set<std::pair<std::string_view, double>> fonts;
+  size_t paragraphs = 0;
+  for (const Run& run : runs) {
+    if (run.font.size() > kLongestName) return true;
+    fonts.emplace(run.font, run.size);
+    for (const char* end : {"\n", "\r", "\u2029"})
+      for (size_t at = 0; (at = run.text.find(end, at)) != run.text.npos; at++) paragraphs++;
+  }
+  return paragraphs > kMostParagraphs || fonts.size() > kMostFonts;
+}
+
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error, std::set<std::string>* ignored) {
   const auto* draws = module(error);
   if (!draws) return nullptr;
   Passage passage;
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
+  if (isTooLong(passage.runs)) {
+    BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text has too many lines or fonts.");
+    return nullptr;
+  }
   const auto colorSpace = fitColors(passage.runs, ownSpace(*text));
   glyphon::Measure measure;
   if (draws->measure(passage, measure)) return make<GYFrame>(std::move(passage), colorSpace, measure);

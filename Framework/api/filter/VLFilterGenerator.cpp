@@ -67,16 +67,15 @@ void VLFilterGenerator::setAttributesForExportedKey(const Ref<BWDictionary>& att
   if (!isNil()) customAttributes_->set(name, attributes);
 }
 
-// Filters are compared by identity, plain values by content.
-static size_t indexOf(const std::vector<Ref<BWObject>>& objects, const BWObject* object) {
-  const auto found = std::ranges::find_if(objects, [&](const auto& o) { return bwEqual(o.get(), object); });
-  return static_cast<size_t>(found - objects.begin());
-}
-
-std::vector<Ref<BWObject>> VLFilterGenerator::objects() const {
+std::vector<Ref<BWObject>> VLFilterGenerator::objects(std::map<const BWObject*, size_t>& numbers) const {
   std::vector<Ref<BWObject>> all;
   const auto add = [&](const Ref<BWObject>& o) {
-    if (o && indexOf(all, o.get()) == all.size()) all.push_back(o);
+    const auto [entry, isNew] = numbers.try_emplace(o.get());
+    if (!o || !isNew) return;
+    // Filters are compared by identity, plain values by content.
+    const auto found = std::ranges::find_if(all, [&](const auto& other) { return bwEqual(other.get(), o.get()); });
+    entry->second = static_cast<size_t>(found - all.begin());
+    if (found == all.end()) all.push_back(o);
   };
   for (const auto& c : connections_) {
     add(c->sourceObject());
@@ -112,13 +111,13 @@ void VLFilterGenerator::sortConnections() {
 Ref<BWObject> VLFilterGenerator::copy() const {
   if (isNil()) return nullptr;
   auto to = make<VLFilterGenerator>();
-  const auto from = objects();
+  std::map<const BWObject*, size_t> numbers;
   std::vector<Ref<BWObject>> copies;
-  for (const auto& o : from) {
+  for (const auto& o : objects(numbers)) {
     const auto copied = o->copy();
     copies.push_back(copied ? copied : o);
   }
-  const auto copyOf = [&](const Ref<BWObject>& o) { return o ? copies[indexOf(from, o.get())] : nullptr; };
+  const auto copyOf = [&](const Ref<BWObject>& o) { return o ? copies[numbers.at(o.get())] : nullptr; };
   for (const auto& c : connections_)
     to->connectObject(copyOf(c->sourceObject()), c->sourceKey(), copyOf(c->targetObject()), c->targetKey())
         ->setType(c->type());

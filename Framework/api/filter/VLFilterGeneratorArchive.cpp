@@ -195,14 +195,11 @@ Ref<BWDictionary> VLFilterGenerator::archive(const char*& obstacle) const {
     obstacle = kTooLarge;
     return nullptr;
   }
-  const auto all = objects();
+  std::map<const BWObject*, size_t> numbers;
+  const auto all = objects(numbers);
   for (const auto& object : all)
     if (const auto filter = as<VLFilter>(object)) tellOfLostImages(*this, filter);
-  const auto numberOf = [&](const Ref<BWObject>& o) -> Any {
-    for (size_t i = 0; i < all.size(); ++i)
-      if (o && bwEqual(all[i].get(), o.get())) return i;
-    return nullptr;
-  };
+  const auto numberOf = [&](const Ref<BWObject>& o) { return o ? Any(numbers.at(o.get())) : Any(nullptr); };
   auto objects = make<BWDictionary>(), exported = make<BWDictionary>();
   auto order = make<BWArray>();  // stored separately, because files sort the entries of a dictionary
   for (size_t i = 0; i < all.size(); ++i) objects->set(std::to_string(i), archived(all[i]));

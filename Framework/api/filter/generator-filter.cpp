@@ -103,7 +103,8 @@ static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
 namespace {
 
 // Caches values that flow through the graph, because filters compute their outputs for each reader, and there may be
-// thousands. A value is valid until an object that was read is changed.
+// thousands. An object's values are valid until that object is changed. Others don't depend on it, because connections
+// are sorted, unless the graph has a cycle.
 class FlowingValues {
  public:
   // Returns the value of the source's key. If the key is empty, that is the source itself.
@@ -113,8 +114,8 @@ class FlowingValues {
     return entry->second;
   }
   void willChange(const BWObject* target) {
-    const auto found = values_.lower_bound({target, ""});
-    if (found != values_.end() && found->first.first == target) values_.clear();
+    auto found = values_.lower_bound({target, ""});
+    while (found != values_.end() && found->first.first == target) found = values_.erase(found);
   }
 
  private:
