@@ -113,12 +113,16 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
 }
 
 // A few lines don't prove that the camera was tilted, because some rotation always suits them: in landscapes and
-// portraits, these may be shores and clouds, which are only horizontal, or grass that leans in the wind.
+// portraits, these may be shores and clouds, trunks and people, or grass that leans in the wind. A facade
+// photographed from far aside was meant to look so.
 bool LineCost::isConvincing(const Solution& solution, double confidence) const {
-  constexpr double kLeastConfidence = 0.5, kMostRoll = 10 * kDegree;
-  constexpr size_t kFewestLevelLines = 15;  // shelves and blinds have more, landscapes up to ten
-  return confidence >= kLeastConfidence && std::fabs(solution.angles.z) <= kMostRoll &&
-         (solution.byUpright || h_.inliers.size() >= kFewestLevelLines);
+  constexpr double kLeastConfidence = 0.5, kMostYaw = 16 * kDegree, kMostRoll = 10 * kDegree;
+  constexpr size_t kFewestUprightLines = 8;  // house fronts have more, most landscapes and portraits fewer
+  constexpr size_t kFewestLevelLines = 15;   // shelves and blinds have more, landscapes up to ten
+  return confidence >= kLeastConfidence && std::fabs(solution.angles.y) <= kMostYaw &&
+         std::fabs(solution.angles.z) <= kMostRoll &&
+         ((solution.byUpright && v_.inliers.size() >= kFewestUprightLines) ||
+          (solution.byLevel && h_.inliers.size() >= kFewestLevelLines));
 }
 
 LineCost::Outcome LineCost::runOptimization(const VLPerspectiveAutoCalcConfig& config) const {

@@ -44,7 +44,7 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
   std::array<bool, 2> areRed = redPupilsOf(discs, across);
   if (pair.pointedAt || pair.meant)
     for (const size_t side : {0, 1})
-      areRed[side] = pair.meant.value_or(side) == side && (areRed[side] || isRedPupil(discs[side], across));
+      areRed[side] = pair.meant.value_or(side) == side && (areRed[side] || isRedPupil(discs[side], across, isFace));
 
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];

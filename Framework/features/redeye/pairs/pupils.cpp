@@ -35,7 +35,9 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
   return {};
 }
 
-bool isRedPupil(const RedDisc& disc, LXPoint across) { return logOddsOf(disc, across) > kRedByItself; }
+bool isRedPupil(const RedDisc& disc, LXPoint across, bool isInFace) {
+  return logOddsOf(disc, across) > (isInFace ? kRedTogether : kRedByItself);
+}
 
 bool covers(const Change& change, const RedDisc& disc) {
   // The largest shares of the pupil's pixels that are still red, and of the changed pixels that lie beside the pupil.

@@ -91,9 +91,9 @@ void fitDisc(const Bitmap& plane, double edgeLevel, LXPoint& center, double& rad
     }
 }
 
-// Region growing: moves pixels that touch the pupil, or others that were added, into the pupil. Returns the rest.
+// Region growing: moves pixels near the pupil, or near others that were added, into the pupil. Returns the rest.
 Points join(Points& pupil, Points others) {
-  constexpr double kNeighbor = 1.5;
+  constexpr double kNeighbor = 4;  // reaches across the rim of glasses
   for (size_t i = 0; i < pupil.size(); i++) {
     const auto joined = std::ranges::partition(others, [&](LXPoint p) { return length(p - pupil[i]) > kNeighbor; });
     const Points found(joined.begin(), joined.end());
@@ -125,7 +125,8 @@ Bitmap withoutOtherRed(const Bitmap& plane, double level, LXPoint center, double
   return without;
 }
 
-// Returns the pixels of the disc, and of its soft edge, that are about as red as its reddest part.
+// Returns the pixels in and around the disc that are about as red as its reddest part. The rim of glasses may divide
+// them. If they spread farther than any pupil, as over a red lid, returns only those of the disc and its soft edge.
 Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
   constexpr double kEdge = 1.5, kReddest = 0.25;
   std::vector<uint8_t> samples;
@@ -134,9 +135,15 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
   });
   const double red = percentile(samples, 1 - kReddest);
   const double edgeLevel = std::min((red + 255 * beyond) / 2, red);
-  auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, disc.radius + kEdge);
-  join(pupil, std::move(others));
-  return pupil;
+  const auto pupilWithin = [&](double reach) {
+    auto [pupil, others] = redPixelsOf(plane, edgeLevel, disc.center, disc.radius, reach);
+    join(pupil, std::move(others));
+    return pupil;
+  };
+  const Points whole = pupilWithin(2 * kMostRadius);
+  const LXPoint middle = HullEngine::meanOf(whole);
+  const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius; });
+  return isPupil ? whole : pupilWithin(disc.radius + kEdge);
 }
 
 }  // namespace

@@ -61,6 +61,23 @@ TEST(AutoRedEye, RepairsPupilsThatGlowOnOneSide) {
   EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.21);
 }
 
+// The rim crosses the pupil as a light line. Both parts must become black.
+TEST(AutoRedEye, RepairsPupilsBehindTheRimOfGlasses) {
+  for (const double iod : {80, 120, 200}) {
+    RedEyedFace face(iod);
+    const double middle = face.record.leftEye.center.y;
+    for (int y = 0; y < face.photo.height; y++)
+      for (int x = 0; x < face.photo.width; x++) {
+        if (std::abs(y - middle) > 0.008 * iod) continue;
+        std::ranges::copy(std::array{225, 205, 170}, face.photo.pixel(x, y));
+        face.pupils[face.photo.index(x, y)] = 0;
+      }
+    const auto filter = face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(face)));
+    ASSERT_TRUE(filter) << iod;
+    EXPECT_LE(face.rednessLeftIn(photoOf(filter->outputImage())), 0.1) << iod;
+  }
+}
+
 // What parts a lid's make-up from the pupil are lashes, hardly wider than a pixel in small faces.
 TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
   const RGB makeUp{190, 45, 60};
@@ -474,8 +491,12 @@ TEST(AutoRedEye, LeavesRedMarksBesideAHealthyEyeThatIsPointedAt) {
 // The first one is black then.
 TEST(AutoRedEye, RepairsBothEyesThatArePointedAtInTurn) {
   for (const double iod : {80, 120, 200})
-    for (const RedPupil& pupil :
-         {RedPupil{0.06, {130, 35, 40}}, {0.07}, {0.12}, {0.09, {230, 100, 130}}, {0.12, {255, 110, 95}, 0.4}}) {
+    for (const RedPupil& pupil : {RedPupil{0.06, {130, 35, 40}},
+                                  {0.07},
+                                  {0.12},
+                                  {0.12, {130, 70, 75}},
+                                  {0.09, {230, 100, 130}},
+                                  {0.12, {255, 110, 95}, 0.4}}) {
       SCOPED_TRACE(testing::Message() << iod << " " << pupil.diameter << " " << pupil.color[0]);
       const RedEyedFace face(iod, pupil);
       Photo photo = face.photo;

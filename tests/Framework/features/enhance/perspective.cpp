@@ -161,13 +161,19 @@ TEST(AutoPerspective, PortraitsAndLandscapesAreNotTurned) {
     const bool blade = y < 600 && std::fabs(std::remainder(x - 0.25f * y, 110.f)) < 3;
     return blade ? vec4{0.3f, 0.25f, 0.1f, 1} : vec4{0.6f, 0.7f, 0.9f, 1};
   });
+  const auto palms = picture(1000, 750, [](int x, int y) {
+    const bool trunk = y < 600 && std::fabs(std::remainder((x - 500) / (y + 1500.f), 0.12f)) < 0.004f;
+    return trunk ? vec4{0.3f, 0.25f, 0.1f, 1} : vec4{0.6f, 0.7f, 0.9f, 1};
+  });
   const struct {
     const char *name, *angle;
     Ref<VLImage> image;
     bool suitsItsLines;
   } cases[] = {{"portrait", "inputPitch", showcase::photo(), false},
                {"jetty", "inputYaw", jetty(), true},
-               {"grass in the wind", "inputRoll", grass, true}};
+               {"grass in the wind", "inputRoll", grass, true},
+               {"palms", "inputPitch", palms, true},
+               {"house beside the road", "inputYaw", Facade({0, 20, 0}).image(), true}};
   for (const auto& [name, angle, image, suitsItsLines] : cases) {
     SCOPED_TRACE(name);
     const auto result = image->autoPerspectiveResultWithOptions();
