@@ -1,4 +1,5 @@
 // The compositing operators over, in, out and atop, and the sum, product, minimum and maximum of two images.
+#include "Velorin/image/full-alpha.h"
 #include "filters/filter-kit.h"
 
 namespace {
@@ -15,18 +16,23 @@ class _VLCompositeFilter : public VLFilter {
       if (inputImage == VLImage::emptyImage()) return inputBackgroundImage;
       if (inputBackgroundImage == VLImage::emptyImage()) return inputImage;
     }
-    if (!inputImage || !inputBackgroundImage) return nullptr;
-    return kernel()->applyWithForeground(inputImage, inputBackgroundImage);
+    Kernel* const blend = kernel();
+    if (!inputImage || !inputBackgroundImage || !blend) return nullptr;
+    const auto result = blend()->applyWithForeground(inputImage, inputBackgroundImage);
+    // An opaque image stays opaque when light is added to it. The kernels alone would give it an alpha of 2.
+    const bool addsLight = blend == VLBlendKernel::componentAdd || blend == VLBlendKernel::plusLighter;
+    return addsLight ? withFullAlphaAtMost(result) : result;
   }
-  virtual Ref<VLBlendKernel> kernel() const { return nullptr; }
+  using Kernel = Ref<VLBlendKernel>();
+  virtual Kernel* kernel() const { return nullptr; }
   virtual bool emptyLeavesOther() const { return false; }
 };
 
-#define VL_COMPOSITE(Self, kernelName, leavesOther, sentence, ...)                     \
-  class Self final : public _VLCompositeFilter {                                       \
-    VL_FILTER(Self, _VLCompositeFilter, __VA_ARGS__ __VA_OPT__(, ).about = sentence)   \
-    Ref<VLBlendKernel> kernel() const override { return VLBlendKernel::kernelName(); } \
-    bool emptyLeavesOther() const override { return leavesOther; }                     \
+#define VL_COMPOSITE(Self, kernelName, leavesOther, sentence, ...)                   \
+  class Self final : public _VLCompositeFilter {                                     \
+    VL_FILTER(Self, _VLCompositeFilter, __VA_ARGS__ __VA_OPT__(, ).about = sentence) \
+    Kernel* kernel() const override { return VLBlendKernel::kernelName; }            \
+    bool emptyLeavesOther() const override { return leavesOther; }                   \
   };
 #define VL_PRIVATE_CATEGORIES \
   .categories = {CompositeOperation, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}
@@ -37,8 +43,7 @@ VL_COMPOSITE(
     VLSourceAtopCompositing, sourceAtop, false,
     "Lays the picture over the background, within the background's shape. The extent covers both, and is clear "
     "around that shape.")
-VL_COMPOSITE(VLAdditionCompositing, componentAdd, true,
-             "Adds picture and background in all four channels, so that a sum of many can be divided into their mean.")
+VL_COMPOSITE(VLAdditionCompositing, componentAdd, true, "Adds the colours of picture and background. Alpha ends at 1.")
 VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false, "Multiplies picture and background in all four channels.")
 VL_COMPOSITE(VLMinimumCompositing, componentMin, false,
              "Takes the lesser of picture and background in all four channels.")

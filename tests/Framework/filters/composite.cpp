@@ -27,7 +27,7 @@ TEST(Compositing, FollowsTheOperators) {
   const auto each = [](auto f) {
     return [=](vec4 s, vec4 d) { return vec4{f(s.x, d.x), f(s.y, d.y), f(s.z, d.z), f(s.w, d.w)}; };
   };
-  const auto sum = [](vec4 s, vec4 d) { return s + d; };
+  const auto sum = [](vec4 s, vec4 d) { return vec4{s.x + d.x, s.y + d.y, s.z + d.z, std::min(s.w + d.w, 1.f)}; };
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
@@ -178,8 +178,8 @@ TEST(Compositing, AddingBlackChangesNoByte) {
     }
 }
 
-// Gray 200 and 100 have as much light together as two of 160.
-TEST(Compositing, SumsOfPicturesCanBeDividedIntoTheirMean) {
+// A light leak, for instance: filters after the sum must treat it as an opaque image.
+TEST(Compositing, SumsOfOpaqueImagesAreOpaque) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto gray = [](double v) {
     return VLImage::imageWithColor(VLColor::colorWithRed(v / 255, v / 255, v / 255))
@@ -191,9 +191,7 @@ TEST(Compositing, SumsOfPicturesCanBeDividedIntoTheirMean) {
     const auto laid = [&](const char* how) {
       return sum->imageByApplyingFilter(how, {{kVLInputBackgroundImageKey, white}});
     };
-    // Everywhere else such a sum counts as an opaque picture of 219.
     const std::tuple<const char*, Ref<VLImage>, int> cases[]{
-        {"mean", VLBlendKernel::componentMultiply()->applyWithForeground(sum, VLImage::withColorR(1, 1, 1, 0.5)), 160},
         {"itself", sum, 219},
         {"blurred", sum->imageByClampingToExtent()->imageByApplyingFilter("VLBoxBlur"), 219},
         {"over white", sum->imageByCompositingOverImage(white), 219},
