@@ -26,7 +26,10 @@ constexpr const char* kKinds[] = {
 
 // What people look for, in their words. Filters' names become links.
 constexpr const char* kWishes[][2] = {
-    {"resize, or make a thumbnail", "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail)"},
+    {"resize, or make a thumbnail",
+     "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail). If the image was cropped, move it to the origin "
+     "first, "
+     "or the result may be a pixel larger"},
     {"resize it to a width and a height, stretched",
      "VLLanczosScaleTransform. Its `inputScale` is the factor of the height, and its `inputAspectRatio` the factor of "
      "the width divided by that"},
