@@ -1,4 +1,4 @@
-// Pictures come out of archives as they went in.
+// Images come out of archives as they went in.
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"

@@ -1,4 +1,4 @@
-// What JPEG and HEIF files carry beside their picture, written by a context and read again.
+// What JPEG and HEIF files carry beside their image, written by a context and read again.
 #include "Basework/Null.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
@@ -48,7 +48,7 @@ struct AuxiliaryFiles : OnBothRenderers {
   Ref<BWData> heif(const Ref<BWDictionary>& options, const Ref<VLImage>& image = picture(64, 48, scene)) const {
     return context->HEIFRepresentationOfImage(image, kVLFormatRGBA8, displayP3, options);
   }
-  // Of the picture that the option asks for.
+  // Of the image that the option asks for.
   double valueIn(const Ref<BWData>& file, const char* option) const {
     const auto image = VLImage::imageWithData(file, {{option, true}, {kVLImageColorSpace, BWNull::null()}});
     return image ? Pixels(1, 1, kVLFormatRGBAf).render(context, image, {3, 3}).at<float>(0, 0)[0] : NAN;
@@ -70,7 +70,7 @@ struct AuxiliaryFiles : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(AuxiliaryFiles);
 
-TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
+TEST_P(AuxiliaryFiles, LeadBackToTheBrightImage) {
   const auto fourfold = [](double u, double v) {
     const RGBA c = scene(u, v);
     return RGBA{4 * c[0], 4 * c[1], 4 * c[2], 1};
@@ -83,7 +83,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   };
   const struct {
     const char* name;
-    size_t width, height;  // of the bright picture; the other is 161 × 121
+    size_t width, height;  // of the bright image; the other is 161 × 121
     Colors colors;
     bool asRGB;
     float headroom;
@@ -135,7 +135,7 @@ TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
   }
 }
 
-// The file's picture is the film as ordinary displays show it, whose highlights are compressed.
+// The file's image is the film as ordinary displays show it, whose highlights are compressed.
 TEST_P(AuxiliaryFiles, LeadBackToTheFilmOfAStill) {
   constexpr size_t kWidth = 160;
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
@@ -174,7 +174,7 @@ TEST_P(AuxiliaryFiles, KeepTheLightOfSmallLamps) {
     }
 }
 
-TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightPictures) {
+TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightImages) {
   const auto mapFor = [&](const Ref<VLImage>& standard, const Ref<VLImage>& bright) {
     const auto file =
         jpeg({{kVLImageRepresentationHDRImage, bright}, {kVLImageRepresentationDepthImage, level(2)}}, standard);
@@ -262,7 +262,7 @@ TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
 }
 
 // Opened upright, depth and mattes go beside a photo that was opened so, also as objects.
-TEST_P(AuxiliaryFiles, LieAsThePictureDoesOnceItIsUpright) {
+TEST_P(AuxiliaryFiles, LieAsTheImageDoesOnceItIsUpright) {
   const auto ramp = [](double u, double v) { return RGBA{0.2 + 0.3 * u + 0.4 * v, 0, 0, 1}; };
   for (int orientation = 1; orientation <= 8; orientation++) {
     const auto map = picture(40, 24, ramp);

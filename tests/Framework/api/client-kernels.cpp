@@ -183,7 +183,7 @@ TEST(ClientKernels, WholeNumbersWrapAround) {
       "hash");
 }
 
-// Over another picture too, nothing of them lies beyond it.
+// Over another image too, nothing of them lies beyond it.
 TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
   const auto one = white->imageByCroppingToRect({0, 0, 40, 25}), other = white->imageByCroppingToRect({20, 15, 60, 25});
@@ -201,7 +201,7 @@ TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
         bwFormat("extent type %u", type));
 }
 
-// So does what they make of nothing, which lies around each picture: also of one that is only partly in its last
+// So does what they make of nothing, which lies around each image: also of one that is only partly in its last
 // pixels.
 TEST(ClientKernels, ThatAnswerForNothingEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
@@ -262,7 +262,7 @@ TEST(ClientKernels, CutNoPixelsThatAreSampledNearest) {
 }
 
 // How it is stored and that it is opaque are two steps on its channels, and a sampler takes only one of them along.
-TEST(ClientKernels, ReadAnOpaquePictureInTheColoursItIsStoredIn) {
+TEST(ClientKernels, ReadAnOpaqueImageInTheColoursItIsStoredIn) {
   const auto writer = VLKernel::kernelWithString(
       "kernel void same(sampler s) { writeImage(sample(s, samplerCoord(s)), writeCoord()); }");
   const struct {
@@ -408,7 +408,7 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        nullptr,
        {},
        red},
-      // Samplers are read in the picture's coordinates.
+      // Samplers are read in the image's coordinates.
       {"kernel vec4 f(sampler s) { return sample(s, samplerCoord(s) + vec2(1.0, 2.0)); }",
        nullptr,
        {},
@@ -505,7 +505,7 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
     EXPECT_EQ(complains("1", {30, 13, 61, 20}), 2);
     EXPECT_EQ(complains("0", {30, 13, 61, 20}), 0);
   }
-  // What reads beyond each piece of a picture reads no more than all of it. That neighbours are mixed needn't be said.
+  // What reads beyond each piece of an image reads no more than all of it. That neighbours are mixed needn't be said.
   const auto twice = VLWarpKernel::kernelWithString("kernel vec2 twice(float y) { return destCoord() * 0.5 + y; }");
   const auto complaint = [&](const LXRect& extent, double y) {
     const VL::SettingOverride on("VL_AUTOTEST_ROI", "1");

@@ -553,7 +553,7 @@ TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
 }
 
 // A caption in a film's white, or in a brighter colour, is like the film.
-TEST_P(ColorProfiles, BrightColorsAreAsBrightAsPicturesInAnyWorkingSpace) {
+TEST_P(ColorProfiles, BrightColorsAreAsBrightAsImagesInAnyWorkingSpace) {
   const auto light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG})
     for (const char* working : {kLXColorSpaceSRGB, kLXColorSpaceExtendedSRGB, kLXColorSpaceLinearDisplayP3,
@@ -627,7 +627,7 @@ TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   }
 }
 
-// Nor does it when what hides it moves, or is made of several pictures: white would flicker.
+// Nor does it when what hides it moves, or is made of several images: white would flicker.
 TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
   const auto film = floatPixels(8, 8, [](size_t, size_t) {
                       return RGBA{0.7, 0.7, 0.7, 1};

@@ -164,7 +164,7 @@ TEST(ContextRender, PutsPixelsWhereTheyBelong) {
   EXPECT_EQ(pixel(p, 0, 1), (Bytes{0, 0, 0, 0}));
   EXPECT_EQ(p.bytes[10 * 4 + 8], Pixels::kUntouched);  // between the rows
 
-  // The same picture from the bottom up.
+  // The same image from the bottom up.
   Pixels up(10, 10, kVLFormatRGBA8, 16);
   context->render(image, up.row<uint8_t>(9), -static_cast<ptrdiff_t>(up.rowBytes), {15, 12, 10, 10}, up.format,
                   nullptr);
@@ -258,7 +258,7 @@ TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
 }
 
 // The bytes of a row can begin again at 0 where sizes from outside are as large as that.
-TEST(ContextRender, RefusesPicturesBeyondAllMemory) {
+TEST(ContextRender, RefusesImagesBeyondAllMemory) {
   const auto context = VLContext::context();
   for (const double width : {0x1p59 + 0x1p16, 0x1p60 + 0x1p16, 0x1p62 + 0x1p16, 1e300}) {
     const LogCapture log;

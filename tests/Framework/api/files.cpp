@@ -483,7 +483,7 @@ TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
 }
 
 // As programs write them where they have no colour.
-TEST_P(FileOutput, HidesWhatIsNoNumberUnderAPicture) {
+TEST_P(FileOutput, HidesWhatIsNoNumberUnderAnImage) {
   const auto odd = floatPixels(8, 8, [](size_t x, size_t) {
     const double light = x < 4 ? NAN : INFINITY;
     return RGBA{light, light, light, 1};
@@ -621,14 +621,14 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
     for (int x = 10; x < 110; x++) {
       // Also at the ends, whose neighbours have a part in them: a view that is drawn in pieces shows no seams.
       const double place = from.x + (x - 9.5) * from.width / 100, mixed = std::clamp(place - 0.5, 0.0, 19.0);
-      const bool shows = place > 0 && place < 20;  // the picture ends as sharply as in the whole one
+      const bool shows = place > 0 && place < 20;  // the image ends as sharply as in the whole one
       ASSERT_NEAR(row[x * 4], shows ? mixed / 20 : 0, 2e-3) << from.x << " " << x;
       ASSERT_NEAR(row[x * 4 + 3], shows, 1e-3) << from.x << " " << x;
     }
   }
 }
 
-// Where the red of a picture lies, and where the file tells of a face, as middles in shares from the top left.
+// Where the red of an image lies, and where the file tells of a face, as middles in shares from the top left.
 struct Places {
   LXPoint seen{}, told{};
 };
@@ -679,7 +679,7 @@ class Marks : public testing::Test {
       VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6})->imageByCompositingOverImage(green);
 };
 
-TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
+TEST_F(Marks, StayOnWhatTheyMarkHoweverTheImageIsTurned) {
   for (int stored = 1; stored <= 8; stored++) {
     const auto file = written(marked(picture, {0.2, 7 / 30.0}, stored));
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
@@ -703,7 +703,7 @@ TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
     EXPECT_NEAR(made.told.y, made.seen.y, 1e-3);
     EXPECT_NEAR(own.told.x, own.seen.x, 1e-3);
     EXPECT_NEAR(own.told.y, own.seen.y, 1e-3);
-    // They are left out when the picture was mirrored since.
+    // They are left out when the image was mirrored since.
     const LXPoint elsewhere{0.4, 0.4};
     EXPECT_EQ(marksIn(written(marked(upright, elsewhere, 0)->imageByApplyingOrientation(2))).told.x, -1);
   }
@@ -725,7 +725,7 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
 }
 
 // Nobody knows where a warp has moved them.
-TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
+TEST_F(Marks, AreLeftOutOfBentImagesAndStayWhereKernelsReadFarAround) {
   const LXPoint at{0.2, 7 / 30.0}, middle{20, 15};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)))->imageByApplyingOrientation(3);
   const LXRect all = photo->extent();

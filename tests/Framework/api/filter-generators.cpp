@@ -299,7 +299,7 @@ TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
   EXPECT_FALSE(log.has("without the image of inputImage"));
 }
 
-TEST(FilterGenerator, WithoutItsOutputGivesNoPicture) {
+TEST(FilterGenerator, WithoutItsOutputGivesNoImage) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "old.plist");
   const auto generator = make<VLFilterGenerator>();
@@ -373,7 +373,7 @@ std::string redPictureIn(const TestFolder& folder) {
   return path;
 }
 
-TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
+TEST(FilterGenerator, LoadsTheImagesThatItsTextsName) {
   const TestFolder folder;
   const std::string path = redPictureIn(folder);
   const auto generator = make<VLFilterGenerator>();
@@ -412,7 +412,7 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
 }
 
 // They would be shown to whoever wrote the archive. What the program's own graph names is loaded all the same.
-TEST(FilterGenerator, LoadsNoPicturesThatAnArchiveNamesForTheProgramsFilters) {
+TEST(FilterGenerator, LoadsNoImagesThatAnArchiveNamesForTheProgramsFilters) {
   const TestFolder folder;
   const std::string path = redPictureIn(folder);
   const auto registered = [](const char* name, const Any& from, const char* key, const Ref<VLFilter>& to) {
@@ -424,7 +424,7 @@ TEST(FilterGenerator, LoadsNoPicturesThatAnArchiveNamesForTheProgramsFilters) {
     return VLFilter::filterWithName(name);
   };
   const auto stored = [] { return VLFilter::filterWithName("Stored"); };
-  const LogCapture log;  // of texts where pictures should be
+  const LogCapture log;  // of texts where images should be
   const auto framed = registered("Framed", path, "", stored());
   const auto passing = registered("Passing", stored(), "inputImage", stored());
   const auto around = registered("Around", passing, "inputImage", stored());

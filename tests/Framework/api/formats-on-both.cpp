@@ -7,7 +7,7 @@ namespace {
 
 using namespace formats;
 
-// One that leaves nothing to the GPU, not even large pictures.
+// One that leaves nothing to the GPU, not even large images.
 Ref<VLContext> software(const Ref<BWDictionary>& options = {{kVLContextName, "test"}}) {
   return softwareContext(options);
 }
@@ -148,9 +148,9 @@ TEST(BothRenderers, WriteEveryFormatFromEveryFormOfProgram) {
   }
 }
 
-// As the same pictures in a frame that is full. They begin in black, like what is clear, lest chroma tell the two
+// As the same images in a frame that is full. They begin in black, like what is clear, lest chroma tell the two
 // apart.
-TEST(BothRenderers, WritePicturesThatBeginBetweenPixelsWhereTheyLie) {
+TEST(BothRenderers, WriteImagesThatBeginBetweenPixelsWhereTheyLie) {
   const auto moved = colors(37, 19)
                          ->imageByCroppingToRect({4, 4, 33, 15})
                          ->imageByCompositingOverImage(VLImage::blackImage()->imageByCroppingToRect({0, 0, 37, 19}))
@@ -169,7 +169,7 @@ TEST(BothRenderers, WritePicturesThatBeginBetweenPixelsWhereTheyLie) {
 }
 
 // Pixels that share their chroma may lie in two runs of a row, two bands of rows, or two tiles.
-TEST(BothRenderers, ShareChromaInLargePictures) {
+TEST(BothRenderers, ShareChromaInLargeImages) {
   const auto cpu = software();
   for (const VL::PixelFormat format : {VL::kVLFormatYCC420v, VL::kVLFormatYCC422f, VL::kVLFormatYCC420f10})
     for (const auto& [width, height] : {std::pair<size_t, size_t>{702, 500}, {1153, 651}, {1, 1}, {1, 300}})

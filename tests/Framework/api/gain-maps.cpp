@@ -1,4 +1,4 @@
-// Gain maps make a picture as bright as the display can show it.
+// Gain maps make an image as bright as the display can show it.
 #include "Basework/Null.h"
 #include "Codexa/Metadata.h"
 #include "Mediary/PicturePixels.h"
@@ -132,7 +132,7 @@ TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
   EXPECT_TRUE(log.has("GainMap version value was not supported."));
 }
 
-TEST(GainMaps, OfImageFilesExpandThePicture) {
+TEST(GainMaps, OfImageFilesExpandTheImage) {
   const auto metadata = LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap",
                                                         {{"HDRGainMapVersion", "65536"}, {"HDRGainMapHeadroom", "4"}});
   const auto info = RQInfoWithPixelBuffer(buffer('L008', {255, 255}), metadata);

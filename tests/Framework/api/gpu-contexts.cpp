@@ -161,7 +161,7 @@ TEST(Textures, AreWrittenAndRead) {
   expectRendered(context, halved(halved(image)), kWidth, kHeight, half(half(plain({1, 0, 0, 1}))));
 }
 
-TEST(Textures, ShowPicturesThatBeginBetweenPixelsWhereTheyLie) {
+TEST(Textures, ShowImagesThatBeginBetweenPixelsWhereTheyLie) {
   const auto moved = VL::testPicture()->imageByApplyingTransform({1, 0, 0, 1, 3.6, 1.4});
   for (const auto& context : {exactContext(), softwareContext(exactOptions())}) {
     const auto alone = newSurface(), full = newSurface();
@@ -338,7 +338,7 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
 }
 
 // Others than the device's fill and read the surface below.
-TEST(Textures, HoldTheSamePictureForEveryRenderer) {
+TEST(Textures, HoldTheSameImageForEveryRenderer) {
   const auto right = VL::picture(kWidth / 2, kHeight, [](int x, int y) {
                        return testColor(x + kWidth / 2, y);
                      })->imageByApplyingTransform({1, 0, 0, 1, kWidth / 2, 0});
@@ -623,7 +623,7 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
     }
 }
 
-// A picture of many parts may take longer to plan than to render.
+// An image of many parts may take longer to plan than to render.
 TEST(LaterWork, AnAbortedRenderPlansNoFurther) {
   const auto context = exactContext();
   constexpr int kParts = 256, kPart = 4096, kBeforeAbort = 20;

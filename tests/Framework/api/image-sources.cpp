@@ -1,4 +1,4 @@
-// Images from pictures, buffers and files: which pixels come out, and what is refused.
+// Images from images, buffers and files: which pixels come out, and what is refused.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -24,7 +24,7 @@
 
 namespace {
 
-TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
+TEST(Images, ShowTheirPixelsHoweverTheyAreRead) {
   const Ref<BWDictionary> now = {{kVLImageCacheImmediately, true}}, later = {{kVLImageCacheImmediately, false}};
   expectPicture(VLImage::imageWithLXImage(picture()), "in memory");
   expectPicture(VLImage::imageWithLXImage(pictureOnDemand(), now), "at once");
@@ -49,7 +49,7 @@ TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
 }
 
 // Those without alpha repeat their edge by themselves, and what is left of their last pixels must still show only once.
-TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
+TEST(Images, FadeOnceWhereTheyAreReadSmaller) {
   Pixels white(517, 389, kVLFormatRGBX8);
   std::ranges::fill(white.bytes, 255);
   const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
@@ -69,7 +69,7 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
 }
 
 // A service shows each photo once: the next one finds the memory of those that are gone.
-TEST(Pictures, ThatAreDecodedLaterLeaveNothingBehind) {
+TEST(Images, ThatAreDecodedLaterLeaveNothingBehind) {
   Pixels white(1100, 700, kVLFormatRGBX8);
   const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
   for (const double scale : {1.0, 0.25}) {
@@ -86,7 +86,7 @@ TEST(Pictures, ThatAreDecodedLaterLeaveNothingBehind) {
 }
 
 // In a file, in memory and with a mask, decoded at once or later.
-TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
+TEST(Images, AreMultipliedWithAlphaOnceAtMost) {
   const uint8_t pixel[] = {64, 64, 64, 128};
   const auto drawing = [&](LXBitmapInfo alpha) {
     return LXImageCreate({.width = 1, .height = 1, .bytesPerRow = 4, .colorSpace = sRGB(), .bitmapInfo = alpha},
@@ -117,7 +117,7 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
 }
 
 // Large files are decoded later than small ones.
-TEST(Pictures, HeedTheirOptionsWheneverTheyAreDecoded) {
+TEST(Images, HeedTheirOptionsWheneverTheyAreDecoded) {
   const auto half = VLImage::withColorR(1, 1, 1, 0.5)->imageByCroppingToRect({0, 0, 1, 1});
   const auto file = context()->PNGRepresentationOfImage(half, kVLFormatRGBA8, sRGB());
   for (const bool now : {false, true}) {
@@ -130,7 +130,7 @@ TEST(Pictures, HeedTheirOptionsWheneverTheyAreDecoded) {
 }
 
 // A constant such as kLXColorSpaceSRGB is easily taken for the space.
-TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
+TEST(Images, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
   const auto gray = VLImage::grayImage()->imageByCroppingToRect({0, 0, 1, 1});
   const auto file = context()->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB());
   const auto frame = DQPixelBufferCreate(1, 1, 'BGRA');
@@ -146,7 +146,7 @@ TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
 }
 
 // A file whose pixels aren't kept is read as small as a render needs it, and nobody sees a difference.
-TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
+TEST(Images, FromFilesAreReadAsSmallAsTheyAreDrawn) {
   constexpr size_t kWide = 1003, kHigh = 1549;
   uint8_t* b;
   const auto data = BWData::withLength(kWide * kHigh * 4, &b);
@@ -193,7 +193,7 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
                                ->imageByApplyingTransform(c.transform, !c.rough)
                                ->imageByApplyingTransform(c.after);
         const auto inUse = [] { return static_cast<int64_t>(LXImageSourceGetBytesInUse()); };
-        const int64_t before = inUse();  // the last picture may still go meanwhile
+        const int64_t before = inUse();  // the last image may still go meanwhile
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
         const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // of pixels, in halves
         if (!now) EXPECT_EQ(inUse() - before < int64_t{kWide * kHigh}, c.reads && !repeatsParts);
@@ -224,7 +224,7 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
   EXPECT_LE(worst, 16);  // of fine lines
 }
 
-TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
+TEST(Images, AreRememberedAndGiveTheirRecipeBack) {
   const auto source = picture();
   EXPECT_EQ(VLImage::imageWithLXImage(source)->lxImage(), source);
   EXPECT_EQ(VLImage::imageWithLXImage(source, {{kVLImageProperties, BWDictionary::of({{"a", 1}})}})->lxImage(), source);
@@ -239,7 +239,7 @@ TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
   EXPECT_NE(VLImage::imageWithLXImage(made, {{kVLImageClampToEdge, true}}), image);
 }
 
-// The picture that the bytes of a pattern are in a format, whichever row comes first.
+// The image that the bytes of a pattern are in a format, whichever row comes first.
 Ref<VLImage> patterned(VLFormat format, bool topFirst, const Ref<BWDictionary>& options) {
   Pixels p(24, 16, format);
   for (size_t y = 0; y < p.height; ++y)
@@ -257,7 +257,7 @@ void expectSame(const std::vector<uint8_t>& got, const std::vector<uint8_t>& wan
 constexpr VLFormat kFormatsOfBytes[] = {kVLFormatRGBA8, kVLFormatRGB8, kVLFormatR8, kVLFormatRG8};
 
 // Processors, the library's and a client's, get a source as it is stored where they can.
-TEST(Bitmaps, AreTheSamePictureWhicheverRowComesFirst) {
+TEST(Bitmaps, AreTheSameImageWhicheverRowComesFirst) {
   const auto copied = [](const Ref<VLImage>& image) {
     return image->imageWithExtent(
         image->extent(), "copy", 0, 0, 0, nullptr, nullptr, [](const auto& in, const auto& out) {
@@ -391,7 +391,7 @@ TEST(ImageFiles, BecomeImages) {
     EXPECT_FALSE(VLImage::imageWithData(png->subdata(0, length))) << length;
 }
 
-TEST(ImageFiles, GiveThePicturesBesideTheMainOne) {
+TEST(ImageFiles, GiveTheImagesBesideTheMainOne) {
   const auto depth = make<RQDepthData>(buffer(kRQDepthDataTypeDisparityFloat32, {0.25f, 0.5f, 2}), nullptr);
   std::string type;
   auto info = RQFDepthDataDictionaryRepresentation(depth, &type);
@@ -457,7 +457,7 @@ TEST(ImageFiles, ThatCantBeReadSayWhy) {
 }
 
 // A client's own code that fails must not end its program, and is asked again next time.
-TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
+TEST(Images, WhoseProviderThrowsAreNotWritten) {
   const auto pixels = bytes(kWidth, kHeight);
   bool fails = true;
   const auto block = [&](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
@@ -483,7 +483,7 @@ TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
 }
 
 // The library lets go of them in queues of its own, for which those may wait who hold their clients' locks.
-TEST(Pictures, LetTheirClientsWaitForOthersAsTheyEnd) {
+TEST(Images, LetTheirClientsWaitForOthersAsTheyEnd) {
   using Call = std::function<void()>;
   constexpr size_t kSide = 4, kRow = 4 * kSide;
   static uint8_t bytes[kRow * kSide];

@@ -130,7 +130,7 @@ TEST(Image, ExtentIsInWholePixels) {
   EXPECT_FALSE(VLImage::imageWithColor(nullptr));
 }
 
-// The corner of a picture that is turned upright stands at the origin.
+// The corner of an image that is turned upright stands at the origin.
 TEST(Image, OrientationsFillTheUprightRectangle) {
   const Image s = source({0, 0, 4000, 3000});
   for (int o = 1; o <= 8; o++) {
@@ -171,7 +171,7 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
       recipe(VLImage::imageWithBitmapData(data, 404, {100, 10}, kVLFormatRGBA8, Ref<LXColorSpace>()));
   EXPECT_EQ(bare.find("colormatch"), words.npos) << bare;
 
-  // The last row of a window into a larger picture may end with that one's memory.
+  // The last row of a window into a larger image may end with that one's memory.
   for (const int missing : {0, 1})
     EXPECT_EQ(
         !VLImage::imageWithBitmapData(data->subdata(204, 404 * 10 - 204 - missing), 404, {50, 10}, kVLFormatRGBA8),

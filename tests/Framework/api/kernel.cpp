@@ -325,12 +325,12 @@ TEST(BlendKernel, MakesNothingButSumsMoreThanOpaque) {
   }
 }
 
-// Or it takes it away. That holds beside the other picture and under its clear pixels, for colours beyond black and
+// Or it takes it away. That holds beside the other image and under its clear pixels, for colours beyond black and
 // white too, however bright.
 struct BlendsOfLight : testing::TestWithParam<float> {};
 INSTANTIATE_TEST_SUITE_P(, BlendsOfLight, testing::Values(2.5f, INFINITY));
 
-TEST_P(BlendsOfLight, LeaveAPictureAsItIsWhereTheOtherIsClear) {
+TEST_P(BlendsOfLight, LeaveAnImageAsItIsWhereTheOtherIsClear) {
   constexpr LXRect kFrame{0, 0, 12, 4};
   const auto colors = [](int first) -> VL::Colors {
     return [=](int x, int y) {
@@ -375,7 +375,7 @@ TEST(Sampler, TurnsOptionsIntoOperations) {
             "source");
   EXPECT_TRUE(log.has("kVLSamplerAffineMatrix value because it is not a valid object"));
   EXPECT_FALSE(VLSampler::samplerWithImage(nullptr));
-  // A blurred picture that goes on for ever has no border to fade at.
+  // A blurred image that goes on for ever has no border to fade at.
   const auto red = VLImage::redImage()->imageByCroppingToRect({0, 0, 10, 10});
   const auto endless =
       VLSampler::samplerWithImage(red, {{kVLSamplerBlur, 4}, {kVLSamplerWrapMode, kVLSamplerWrapClamp}});

@@ -1,4 +1,4 @@
-// Images that the library makes itself, colour models, choices of a render, and pictures made step by step.
+// Images that the library makes itself, colour models, choices of a render, and images made step by step.
 #include <gtest/gtest.h>
 
 #include "Basework/Null.h"
@@ -39,7 +39,7 @@ TEST(Noise, IsAlwaysTheSameAndLeavesTheHostsGeneratorAlone) {
   srandom(42);
   double expected[4];
   for (double& e : expected) e = static_cast<double>(random() & 255) / 255;
-  // The first result is the last byte: alpha. The picture's top left pixel is the first.
+  // The first result is the last byte: alpha. The image's top left pixel is the first.
   const RGBA c = colorAt(VLImage::noiseImage(), 0, 255);
   expectColor(c, {expected[1], expected[2], expected[3], expected[0]}, 1e-4, "first pixel");
   for (const double at : {1.0, 77.0, 256.0}) {
@@ -65,7 +65,7 @@ TEST(ColorModels, GoThereAndBack) {
   EXPECT_FALSE(VLImage::imageWithYCCImage(image, 709, true, 9, nullptr));
   EXPECT_EQ(VLImage::imageWithYCCImage(VLImage::emptyImage(), 709, true, nullptr), VLImage::emptyImage());
 
-  // A chroma plane of half the size covers the whole picture.
+  // A chroma plane of half the size covers the whole image.
   const auto ycc = VLImage::imageYCC444(image, 709, true, nullptr);
   const RGBA c = colorAt(ycc);
   const auto joined = VLImage::imageWithYImage(ycc, colored(c[1], c[2], 0, 1, {0, 0, 4, 2}), 2, 709, true, nullptr);
@@ -113,7 +113,7 @@ TEST(Choices, AreMadeByEachRender) {
 }
 
 // A crop between pixels leaves the outermost ones see-through, which a clamp doesn't repeat.
-TEST(Choices, EndWhereTheirPicturesDo) {
+TEST(Choices, EndWhereTheirImagesDo) {
   const auto red = colored(1, 0, 0)->imageByCroppingToRect({0.5, 0, 7, 3.25});
   const auto blue = colored(0, 0, 1)->imageByCroppingToRect({0.5, 0, 7, 3.25});
   const auto choice = VLImage::imageWithArrayOfImages({red, blue}, [](auto*) { return 1; });
@@ -180,7 +180,7 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
 }
 
 // However it fails, and on whichever thread a client's code is called.
-TEST(Accumulator, KeepsThePictureWhenAnUpdateFails) {
+TEST(Accumulator, KeepsTheImageWhenAnUpdateFails) {
   const auto fail = [] { throw std::runtime_error("mine"); };
   const auto image = colored(0, 1, 0);
   const std::pair<const char*, Ref<VLImage>> failing[]{

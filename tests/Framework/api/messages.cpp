@@ -206,7 +206,7 @@ TEST(Messages, NoneForWhatIsRight) {
   EXPECT_FALSE(log.has("ROI callback")) << log.text();
 }
 
-// What a render of a blurred picture prints.
+// What a render of a blurred image prints.
 std::string printed(const char* setting) {
   const VL::SettingOverride tree("VL_PRINT_TREE", setting), file("VL_LOG_FILE", "stderr");
   testing::internal::CaptureStderr();

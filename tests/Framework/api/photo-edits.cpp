@@ -120,7 +120,7 @@ TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
   EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
 }
 
-// A written picture that was cropped has no crop to come any more, however many there were; nor has a page that the
+// A written image that was cropped has no crop to come any more, however many there were; nor has a page that the
 // photo was laid on. A photo with a patch of it elsewhere still has.
 TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
   const LXRect photo{0, 0, 64, 48}, kept{10, 5, 30, 20};
@@ -351,7 +351,7 @@ TEST(StoredFilter, DescribesTheCropOfAPhoto) {
   EXPECT_EQ(turnedBy(45)->count(), 0u);
 }
 
-// Other programs know the part of the picture alone, not where it lay, and theirs is read likewise.
+// Other programs know the part of the image alone, not where it lay, and theirs is read likewise.
 TEST(StoredFilter, DescribesTheSameCropWhereverThePhotoLies) {
   for (const LXPoint at : {LXPoint{0, 0}, LXPoint{100, 50}, LXPoint{-30, 20}})
     for (const double angle : {0.0, 0.1}) {

@@ -46,7 +46,7 @@ class Shift final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, ReadsAndWritesPictures) {
+TEST(Processor, ReadsAndWritesImages) {
   const auto image = VL::testPicture();
   const auto shifted = Shift::shared().applyWithExtent({5, 0, 59, 48}, {image}, {{"shift", 5}});
   VL::expectPicture(shifted, {5, 0, 59, 48}, [](int x, int y) { return VL::testColor(x - 5, y); });
@@ -92,7 +92,7 @@ TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
   }
 }
 
-// Many a reduction reads so wide a picture in several parts.
+// Many a reduction reads so wide an image in several parts.
 TEST(Processor, IsMeasuredInAllItsPartsWhenItMakesAllAtOnce) {
   constexpr LXRect kExtent{0, 0, 5000, 2};
   const auto made = VLImage::blackImage()->imageWithExtent(
@@ -131,7 +131,7 @@ TEST(Processor, RunsForEachRegionThatItNames) {
   EXPECT_EQ(Again::runs, (std::vector<size_t>{0, 1, 2}));
 }
 
-// A picture that goes round: its columns from `by` on, then those before.
+// An image that goes round: its columns from `by` on, then those before.
 class Rolled final : public VLImageProcessorKernel {
   VL_PROCESSOR(Rolled)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
@@ -250,7 +250,7 @@ TEST(Processor, LeavesItsInputsColorsToOtherReaders) {
 }
 
 // The memory of one large result is that of the next.
-TEST(Processor, ShowsNoOtherPictureWhereItWritesNothing) {
+TEST(Processor, ShowsNoOtherImageWhereItWritesNothing) {
   const Ref<BWDictionary> backends[] = {nullptr,
                                         {{kVLContextUseSoftwareRenderer, 2}},
                                         {{kVLContextUseSoftwareRenderer, true}},

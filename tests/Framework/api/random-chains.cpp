@@ -1,4 +1,4 @@
-// Chains of filters, resamplings and processors, put together by chance. Both renderers give the same picture, whole
+// Chains of filters, resamplings and processors, put together by chance. Both renderers give the same image, whole
 // and cut into the pieces that a megabyte allows.
 #include <gtest/gtest.h>
 
@@ -56,7 +56,7 @@ struct Chain {
       case 9: return then(".store", image->imageByInsertingIntermediate());
       case 10:
       case 11: {
-        // Another picture, which ends elsewhere.
+        // Another image, which ends elsewhere.
         const auto other = VL::picture(kWidth / 2, kHeight, scene)->imageByApplyingTransform({1, 0, 0, 1, 40, -30});
         const char* mode = dice.oneIn(2) ? "VLDifferenceBlendMode" : "VLScreenBlendMode";
         return then(mode, image->imageByApplyingFilter(mode, {{kVLInputBackgroundImageKey, other}}));

@@ -25,7 +25,7 @@ struct RenderGraphs : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(RenderGraphs);
 
-TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
+TEST_P(RenderGraphs, ImagesOfFewChannelsKeepTheirClearBorder) {
   const auto black = square(VLImage::blackImage());
   const auto overWhite = black->imageByInsertingIntermediate()->imageByCompositingOverImage(VLImage::whiteImage());
   expectPixel(plain, overWhite, {5, 5}, {0, 0, 0, 1});
@@ -37,8 +37,8 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
 
 TEST_P(RenderGraphs, CopyNumbersExactly) { expectExactCopies(newContext()); }
 
-// Whether the kernel is given one picture twice or two equal ones, and even if it asks for no more than the picture.
-TEST_P(RenderGraphs, SamplersFindNothingBeyondAPicture) {
+// Whether the kernel is given one image twice or two equal ones, and even if it asks for no more than the image.
+TEST_P(RenderGraphs, SamplersFindNothingBeyondAnImage) {
   const auto kernel = VLKernel::kernelWithString(
       "kernel vec4 shifted(sampler a, sampler b) {\n"
       "  return 0.5 * sample(a, samplerCoord(a)) + 0.5 * sample(b, samplerTransform(b, destCoord() + vec2(6.0, "
@@ -137,7 +137,7 @@ TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
 }
 
 // Before and after, with a handle between them: the edited part gets ever smaller.
-TEST(MovingLayers, UncoverAPictureWithOneProgram) {
+TEST(MovingLayers, UncoverAnImageWithOneProgram) {
   const auto context = softwareOrDefault(true);
   const auto photo = VL::testPicture(), edited = photo->imageByApplyingFilter("VLSepiaTone");
   const LXRect whole = photo->extent();
@@ -151,8 +151,8 @@ TEST(MovingLayers, UncoverAPictureWithOneProgram) {
             1);
 }
 
-// One program may read a picture in two places, and for some of its results less of it in one than in the other.
-TEST_P(RenderGraphs, ReadAPictureAsFarAsEachPlaceNeeds) {
+// One program may read an image in two places, and for some of its results less of it in one than in the other.
+TEST_P(RenderGraphs, ReadAnImageAsFarAsEachPlaceNeeds) {
   const auto provide = [](void* memory, size_t rowBytes, size_t left, size_t top, size_t width, size_t height) {
     for (size_t y = 0; y < height; ++y)
       for (size_t x = 0; x < 4 * width; ++x)
@@ -177,7 +177,7 @@ TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {
   expectPixel(context, red->imageByInsertingIntermediate(), {}, {1.2249, -0.0421, -0.0196, 1});
 }
 
-TEST_P(RenderGraphs, AlphaBiasSurroundsAPicture) {
+TEST_P(RenderGraphs, AlphaBiasSurroundsAnImage) {
   const auto biased =
       square(VLImage::whiteImage())
           ->imageByApplyingFilter("VLColorMatrix", {{"inputBiasVector", VLVector::vectorWithX(0, 0, 0, 0.25)}});
@@ -282,12 +282,12 @@ TEST_P(RenderGraphs, AClampToLessThanAPixelShowsThatPixel) {
   for (const LXPoint at : {LXPoint{9, 2}, {-30, 40}}) expectPixel(plain, clamped, at, {c.x, c.y, c.z, c.w});
 }
 
-// Also where a composite's other picture, which isn't asked for, has left nothing else.
+// Also where a composite's other image, which isn't asked for, has left nothing else.
 TEST_P(RenderGraphs, WhatAClampRepeatsOfClearPixelsMayBecomeOpaque) {
   static const auto opaque =
       VLColorKernel::kernelWithString("kernel vec4 opaque(__sample s) { return vec4(s.rgb, 1.0); }");
   const auto one = VL::picture(10, 10, VL::testColor), other = one->imageByApplyingTransform({1, 0, 0, 1, 20, 20});
-  constexpr LXRect kPart{5, 5, 10, 4};  // half of it beside the picture
+  constexpr LXRect kPart{5, 5, 10, 4};  // half of it beside the image
   for (const auto& clamped :
        {one->imageByCompositingOverImage(other)->imageByClampingToExtent(), one->imageByClampingToRect({0, 0, 30, 30})})
     for (const auto& image : {clamped->imageBySettingAlphaOneInExtent(kPart),
@@ -298,7 +298,7 @@ TEST_P(RenderGraphs, WhatAClampRepeatsOfClearPixelsMayBecomeOpaque) {
     }
 }
 
-TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantPictures) {
+TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantImages) {
   const auto near = square(VLImage::whiteImage());
   const auto both = near->imageByCompositingOverImage(near->imageByApplyingTransform({1, 0, 0, 1, 500, 500}));
   for (const auto alpha : {VLRenderDestination::Premultiplied, VLRenderDestination::AlphaMode{}})
@@ -323,7 +323,7 @@ TEST(UnsharpMask, IsResampledAlikeOnBothRenderers) {
 }
 
 // Asking every path through it would take 2^40 steps.
-TEST_P(RenderGraphs, MayShareAClampedPictureOnEveryLevel) {
+TEST_P(RenderGraphs, MayShareAClampedImageOnEveryLevel) {
   Ref<VLImage> image = square(VLImage::grayImage())->imageByClampingToExtent();
   for (int i = 0; i < 40; ++i) image = VLBlendKernel::componentMax()->applyWithForeground(image, image);
   expectPixel(plain, image, {20, 20}, {0.5, 0.5, 0.5, 1});

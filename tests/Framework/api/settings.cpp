@@ -1,4 +1,4 @@
-// Settings that change how a picture is rendered: each has its effect, and the picture stays what it is.
+// Settings that change how an image is rendered: each has its effect, and the image stays what it is.
 #include "core/settings.h"
 
 #include <gtest/gtest.h>
@@ -91,7 +91,7 @@ struct Settings : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(Settings);
 
-TEST_P(Settings, ShapeTheGraphAndKeepThePicture) {
+TEST_P(Settings, ShapeTheGraphAndKeepTheImage) {
   const Outcome usual = outcome();
   ASSERT_EQ(outcome().graphs, usual.graphs);
   for (const auto& [name, text] : {std::pair{"VL_DISABLE_MERGING", "1"},
@@ -118,7 +118,7 @@ TEST_P(Settings, LeavePixelArtSharpWhereNothingIsMerged) {
   EXPECT_LE(farthestApart(pixelsOf(newContext(), enlarged), usual), 1);
 }
 
-TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
+TEST_P(Settings, TakeOtherWaysToTheSameImage) {
   const Bytes usual = pixelsOf(context, recipe()), soft = pixelsOf(context, softPhoto());
   for (const auto& [name, text] : {std::pair{"VL_ASSEMBLE_INPUT_TILES", "0"},
                                    {"VL_CACHE_PROGRAM_GRAPH", "0"},

@@ -1,4 +1,4 @@
-// A picture that gets smaller step by step, with everyday edits between: each pixel shows all that it covers, as it
+// An image that gets smaller step by step, with everyday edits between: each pixel shows all that it covers, as it
 // does where the pixels of each step are stored.
 #include <gtest/gtest.h>
 
@@ -21,7 +21,7 @@ Image without(const Image& i, double share) {
   const LXRect e = i->extent();
   return i->imageByCroppingToRect(LXRectIntegral(LXRectInset(e, share * e.width, share * e.height)));
 }
-// As docs/filters.md shrinks a picture to the mean of what its pixels cover.
+// As docs/filters.md shrinks an image to the mean of what its pixels cover.
 Image fitted(const Image& i, double by) {
   const LXRect e = i->extent();
   return i->imageByClampingToExtent()
@@ -112,8 +112,8 @@ TEST_P(SmallerInSteps, NoiseGetsAsFineAsWithEachStepStored) {
       }
 }
 
-// What a filter finds in an enlarged picture is as fine as that one's pixels, not as those before.
-TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
+// What a filter finds in an enlarged image is as fine as that one's pixels, not as those before.
+TEST_P(SmallerInSteps, FiltersOfEnlargedImagesHavePixelsOfTheirOwn) {
   const Image large = resized(noise(), 2);
   const Image edges = large->imageByClampingToExtent()
                           ->imageByApplyingFilter("VLEdges", {{"inputIntensity", 3.}})
@@ -126,7 +126,7 @@ TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
   EXPECT_NEAR(spread(shown(turned)), want, 0.05 * want);
 }
 
-// Also where only one side gets much smaller, and after a turn that has enlarged the picture.
+// Also where only one side gets much smaller, and after a turn that has enlarged the image.
 TEST_P(SmallerInSteps, EachPixelIsTheMeanOfWholeOnes) {
   constexpr Step kFar[] = {
       {"turn far",

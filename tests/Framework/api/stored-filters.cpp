@@ -98,7 +98,7 @@ TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
   });
 }
 #endif
-TEST(StoredFilter, SharesItsPictureWithOthers) {
+TEST(StoredFilter, SharesItsImageWithOthers) {
   const auto photo = VLImage::noiseImage()->imageByCroppingToRect({0, 0, 128, 128});
   const auto layers = BWArray::of();
   for (const char* name : {"VLGaussianBlur", "VLColorInvert", "VLCheapBilateral"})

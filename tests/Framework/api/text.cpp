@@ -149,7 +149,7 @@ TEST(Text, LettersStandAlikeAtEachScale) {
   }
 }
 
-// What a style does to the picture of a word, in black on clear.
+// What a style does to the image of a word, in black on clear.
 TEST(Text, HasTheStylesOfItsParts) {
   const auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{1., 1., 1., 1.});
   struct Drawn {

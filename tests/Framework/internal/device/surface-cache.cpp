@@ -287,7 +287,7 @@ TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
   dropUnused();
 }
 
-// The pieces of a large picture come back all at once, when the device has caught up.
+// The pieces of a large image come back all at once, when the device has caught up.
 TEST(SurfaceCacheMemory, ServesTheNextPiecesOfALargeRender) {
   dropUnused();
   uint64_t first = 0;

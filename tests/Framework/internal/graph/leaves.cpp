@@ -109,7 +109,7 @@ TEST(Leaf, RecordsRegionsInsideItsSource) {
   }
 }
 
-// Of a large picture that is measured part by part, or shrunk by many programs.
+// Of a large image that is measured part by part, or shrunk by many programs.
 TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
   constexpr int kSide = 100, kAcross = 6, kPartsInBudget = 4;
   constexpr uint64_t kBudget = kPartsInBudget * kSide * kSide * 4;  // of four bytes a pixel

@@ -192,7 +192,7 @@ class TestProgram final : public MainProgram {
   int compiles = 0;
 };
 
-TEST(Programs, ServePicturesThatAreLaidOutAnew) {
+TEST(Programs, ServeImagesThatAreLaidOutAnew) {
   const auto context = make<GraphContext>();
   const auto digest = [&](const In& recipe) {
     return object_cast<ProgramNode>(program_graph(recipe, *context).get())->compute_kernel_digest(*context);

@@ -1,4 +1,4 @@
-// The pictures that a client gets: files that the log names, and previews.
+// The images that a client gets: files that the log names, and previews.
 #include <thread>
 
 #include "Velorin/Velorin.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// A picture, moved and faded, over itself.
+// An image, moved and faded, over itself.
 Ref<VLImage> recipe() {
   static const auto& fade = *new Ref(as<VLColorKernel>(
       VLKernel::kernelWithString("kernel vec4 fadeAway(__sample s, float amount) { return s * amount; }")));
@@ -132,7 +132,7 @@ TEST(Previews, ShowRecipesAndRendersToManyThreadsAtOnce) {
     });
 }
 
-TEST(Previews, HoldASmallPictureOfAnImageThatHasAnEnd) {
+TEST(Previews, HoldASmallImageOfAnImageThatHasAnEnd) {
   const auto pictures = [](const Ref<VLImage>& image) {
     return matches(saidOfPDF("pdfimages -list", image->_pdfDataRepresentation()), R"( image +(\d+ +\d+))");
   };

@@ -121,7 +121,7 @@ TEST(Processor, RunsOnWhatItsInputsGave) {
   EXPECT_EQ(read(1), 0x3c00);  // 1.0
 }
 
-TEST(Processor, PicturesAreConvertedFromTheirOwnBytes) {
+TEST(Processor, ImagesAreConvertedFromTheirOwnBytes) {
   const std::string bytes = "abcdefghijkl";  // 2 x 2 pixels of three
   const Ref<LXImage> picture = LXImageCreate({.width = 2,
                                               .height = 2,

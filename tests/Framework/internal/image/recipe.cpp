@@ -134,7 +134,7 @@ TEST(Recipe, RequestsOfAllParentsAreUnited) {
   EXPECT_EQ(Image::BuildMapToUseCount(root.get(), *make<GraphContext>()).at(s->digest()), 2);
 }
 
-// A part of a sheet of thousands of pictures pays for those that it shows.
+// A part of a sheet of thousands of images pays for those that it shows.
 TEST(Recipe, LayersElsewhereAreNotLookedInto) {
   constexpr int kLayers = 50, kSteps = 4;  // below each layer
   In sheet = make<CropImage>(make<FillImage>(1, 1, 1, 1), LXRect{0, 0, 10 * kLayers, 10});
@@ -196,7 +196,7 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_EQ(make<ColorMatrixImage>(opaque, ColorMatrix())->headroom(), 2);
   EXPECT_EQ(make<GammaImage>(source(), 2.2)->headroom(), 0);
   EXPECT_EQ(make<ClampToAlphaImage>(opaque)->headroom(), 1);
-  // What is made of bright pictures is as bright, unless its maker says otherwise. Others may have become brighter.
+  // What is made of bright images is as bright, unless its maker says otherwise. Others may have become brighter.
   const In plain = make<TestSource>("plain", kExtent, SourceTraits{.headroom = 1});
   const auto made = [](In of, float headroom) {
     return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(of)}, kExtent, nullptr,

@@ -50,7 +50,7 @@ TEST(GLContext, SaysWhatItIs) {
   EXPECT_EQ(wrongIn(context, choice, [](int, int) { return vec4{0, 1, 0, 1}; }), "");
 }
 
-TEST(GLContext, KeepsAPictureAsBrightAsItIsThroughManyPasses) {
+TEST(GLContext, KeepsAnImageAsBrightAsItIsThroughManyPasses) {
   const auto scaled =
       VLColorKernel::kernelWithString("kernel vec4 scaled(__sample s, float by) { return vec4(s.rgb * by, s.a); }");
   Ref<VLImage> image = testPicture();
@@ -223,7 +223,7 @@ TEST(GLContext, ReadsAnImageOnceForManyFrames) {
   EXPECT_EQ(reads, 1);
 }
 
-// A square moves over a blurred picture, and then the picture moves out of sight.
+// A square moves over a blurred image, and then the image moves out of sight.
 TEST(GLContext, FindsWhatEarlierFramesHaveMade) {
   const auto soft = testPicture()->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8}});
   const auto square = VLImage::redImage()->imageByCroppingToRect({0, 0, 9, 9});

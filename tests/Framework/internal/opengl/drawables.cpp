@@ -17,7 +17,7 @@ void clearTo(vec4 c) {
 }
 Ref<VLImage> inTwoPasses() { return VL::testPicture()->imageByInsertingIntermediate(); }
 
-TEST_F(Drawables, GetThePictureWhereTheClientsMatricesPutIt) {
+TEST_F(Drawables, GetTheImageWhereTheClientsMatricesPutIt) {
   const auto context = newContext();
   EXPECT_TRUE(context->description().find("withGLContext: ") != std::string::npos);
   clearTo(kBlue);
@@ -180,7 +180,7 @@ TEST_F(Drawables, AreNotDrawnWhileTheirContextIsCurrentOnAnotherThread) {
   expectFramebuffer(testColor);
 }
 
-TEST_F(Drawables, GetPicturesThatReleaseTheirContext) {
+TEST_F(Drawables, GetImagesThatReleaseTheirContext) {
   auto context = newContext();
   const auto provider = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
     context = nullptr;

@@ -84,7 +84,7 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
-// As programs have gray pictures in one channel, or blue before red.
+// As programs have gray images in one channel, or blue before red.
 TEST_F(Textures, AreReadThroughTheirSwizzles) {
   const auto openCL = VLContext::contextWithOptions(unmanaged({{kVLContextUseSoftwareRenderer, true}}));
   const Ref<VLContext> contexts[] = {newContext(), openCL};

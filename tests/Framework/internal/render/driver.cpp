@@ -54,7 +54,7 @@ Ref<Context> context(uint64_t memoryMB = 0) {
   return make<SWContext>(o);
 }
 
-// What a texture must hold for a part, which is no wider than the picture that it is cut from.
+// What a texture must hold for a part, which is no wider than the image that it is cut from.
 TEST(Driver, KnowsWhatAPartReadsBeyondItsEdges) {
   const LXRect all{0, 0, kWidth, kHeight}, part{100, 50, 90, 60};
   const auto read = [](const Ref<Image>& image, const LXRect& r) {
@@ -182,7 +182,7 @@ class SlowCompiler final : public SWContext {
   std::string steps_;
 };
 
-// Each part shows another number of pictures.
+// Each part shows another number of images.
 TEST(Driver, ProgramsOfPartsAreMadeSideBySide) {
   constexpr int kColumns = 5, kRows = 5;
   const LXRect all{0, 0, kColumns * kWidth, kRows * kHeight};

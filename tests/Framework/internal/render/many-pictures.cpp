@@ -17,7 +17,7 @@ namespace {
 
 constexpr LXRect kAll{0, 0, 16, 16};
 
-// Many pictures over one another, edited by turns that never repeat.
+// Many images over one another, edited by turns that never repeat.
 Ref<Image> sheet(int pictures, bool alike, double side = 16) {
   Ref<Image> all = make<TestSource>("ground", kAll);
   for (int i = 0; i < pictures; i++) {
@@ -99,7 +99,7 @@ size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
 
 TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
   EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
-  EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight pictures, those left over
+  EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight images, those left over
   EXPECT_GT(kinds_of_programs(album(160), false), 15u);
   EXPECT_LE(kinds_of_programs(album(160), true), 5u);
   EXPECT_LE(kinds_of_programs(wall(160), true), 5u);

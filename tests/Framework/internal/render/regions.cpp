@@ -61,7 +61,7 @@ TEST(ProgramRegions, AreNotCutForFilms) {
 }
 
 // A page and the blurred map of its light, which each piece of the page reads around its own place.
-TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
+TEST(ProgramRegions, AreOneForASmallImageOfALargeOne) {
   constexpr double kSide = 2048, kSmaller = 32, kReach = 20, kMap = kSide / kSmaller;
   const auto made = [](const Ref<Image>& from, double side, double scale, double reach) -> Ref<Image> {
     const auto read = [=](int32_t, const LXRect& r) {
@@ -91,7 +91,7 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
   EXPECT_EQ(maps, 2);
 }
 
-// Both ends of a strip that is longer than any texture, and is made of a small picture.
+// Both ends of a strip that is longer than any texture, and is made of a small image.
 TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   constexpr double kPiece = 100;
   const auto context = make<GraphContext>();
@@ -117,7 +117,7 @@ TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   EXPECT_EQ(strips, 1);
 }
 
-// Each piece of the last picture reads a little more of each one below.
+// Each piece of the last image reads a little more of each one below.
 TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
   constexpr double kSide = 512, kReach = 20;
   constexpr int kFilters = 12;
@@ -170,8 +170,8 @@ TEST(ProgramRegions, OfAMeasuredPageDontAddUpToAllOfIt) {
   EXPECT_EQ(pages, 0);
 }
 
-// A sharpened picture is made of one and of what a blur makes of that, which needs smaller pieces of it.
-TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
+// A sharpened image is made of one and of what a blur makes of that, which needs smaller pieces of it.
+TEST(ProgramRegions, OfAnImageAndItsBlurAreMadeOnce) {
   constexpr double kSide = 1024, kReach = 6;
   const LXRect all{0, 0, kSide, kSide};
   const auto spread = [&](const Ref<Image>& from) -> Ref<Image> {

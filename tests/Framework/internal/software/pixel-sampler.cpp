@@ -133,7 +133,7 @@ TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
       for (bool nearest : {false, true}) {
         Pixels p(f, kWidth, kHeight, {.nearest = nearest});
         for (uint8_t& b : p.bytes) b = static_cast<uint8_t>(random());
-        // Random floats are mostly not numbers or huge; keep the others in the picture.
+        // Random floats are mostly not numbers or huge; keep the others in the image.
         if (format_is_full_float(f))
           for (size_t i = 0; i + 4 <= p.bytes.size(); i += 4) p.bytes[i + 3] = 0x3e;
         for (int run = 0; run < 10; run++) {

@@ -85,7 +85,7 @@ TEST(CopyYCC444, AveragesWhatSharesAChromaSample) {
   EXPECT_EQ(CopyYCC444ToPlanes(rgba, rgba, 0, 0), kPlexaBadArgument);
 }
 
-// A picture that reaches over every edge changes its own part of the planes and nothing beside them.
+// An image that reaches over every edge changes its own part of the planes and nothing beside them.
 TEST(CopyYCC444, StaysInsideTheDestination) {
   const auto source = CreateSurface(4, 4, 0, 'l64r', false);
   std::memset(PlexaGetBaseAddress(source), 0xFF, PlexaGetAllocSize(source));
