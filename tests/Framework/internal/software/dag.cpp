@@ -81,7 +81,7 @@ TEST(SoftwareDAG, RowsHaveTheBytesOfPixels) {
        [&](Program& p) {
          return p.add(_test_taps.software(), {p.sampler(b, turned), p.slot(vec2{1.25f, 0.5f}), kPlace});
        }},
-      // Its second colour is a node's result where the row form takes numbers.
+      // The second colour is the result of another node, but the row form only takes constants.
       {"colour without a row form for its inputs",
        [&](Program& p) {
          const Input first = read(p, a, moved), second = read(p, b, kSame);

@@ -1,4 +1,4 @@
-// Render graphs through the software renderer, against plain loops.
+// Renders graphs with the software renderer, and compares them with simple loops.
 #include "software/sw-context.h"
 
 #include <gtest/gtest.h>

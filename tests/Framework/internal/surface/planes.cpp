@@ -44,7 +44,7 @@ TEST(ClearSurface, FillsWithTheBlackOfTheFormat) {
 }
 
 // Each pixel's fields hold its own values; the expected samples follow from the averages of all formats.
-TEST(CopyYCC444, AveragesWhatSharesAChromaSample) {
+TEST(CopyYCC444, AveragesPixelsThatShareAChromaSample) {
   const auto pixels = [](uint32_t code, const void* from, size_t size) {
     const auto s = CreateSurface(2, 2, 0, code, false);
     for (size_t y = 0; y < 2; y++)

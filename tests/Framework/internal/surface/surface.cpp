@@ -56,7 +56,7 @@ TEST(Surface, WrapsMemoryWithRowsLongEnough) {
   EXPECT_EQ(memory, std::vector<uint8_t>(100, 0));
 }
 
-TEST(Surface, TellsWhatBecameOfItsPixels) {
+TEST(Surface, KnowsWhetherItsPixelsWereReclaimed) {
   const auto surface = CreateSurface(16, 16, 0, 'BGRA', true);
   EXPECT_FALSE(SurfaceIsVolatile(surface));
   SurfaceSetVolatile(surface, 12);
