@@ -106,8 +106,7 @@ TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
         const VL::SettingOverride setting("VL_PLEXA_WRAPPING", wraps);
         EXPECT_TRUE(to->imageRepresentation());
         got.render(context, to->imageRepresentation(), {4, 4});
-        if (!VL::format_has_alpha(format))
-          continue;  // the colour was blended with black, in a space that depends on the format
+        if (!VL::format_has_alpha(format)) continue;  // here, the colour is blended with black
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], want.at<float>(0, 0)[i], 0.02) << wraps;
       }
       return true;

@@ -196,9 +196,7 @@ TEST(Images, FromFilesAreDecodedAsSmallAsTheyAreDrawn) {
         const auto inUse = [] { return static_cast<int64_t>(LXImageSourceGetBytesInUse()); };
         const int64_t before = inUse();  // signed, because the previous image may be released meanwhile
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
-        const bool repeatsParts =
-            endless &&
-            c.before.tx != std::round(c.before.tx);  // the clamp repeats partial pixels, so the whole file is decoded
+        const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // needs the whole file
         if (!now) EXPECT_EQ(inUse() - before < int64_t{kWide * kHigh}, c.reads && !repeatsParts);
         return p;
       };

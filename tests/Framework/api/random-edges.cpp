@@ -107,8 +107,7 @@ class Cook {
         const bool disc =
             std::hypot(px - width / 2.0, py - height / 2.0) < std::max(std::min(width, height) / 2.3, 0.6);
         const bool own = s == Shape::Full || (s == Shape::Disc ? disc : px > 0 && px < width && py > 0 && py < height);
-        const double slope =
-            flat_ ? 0 : 20 * (x % 3) + px;  // steep, so that interpolated light differs from interpolated sRGB
+        const double slope = flat_ ? 0 : 20 * (x % 3) + px;  // steep, so that light and sRGB interpolate differently
         return own ? RGBA{200 - slope, 120 + slope, 60, 255.0} : RGBA{10, 250, 5, s == Shape::Disc ? 0 : 255.0};
       };
       return stored(size_t(width + 2 * rim), size_t(height + 2 * rim), storage, s != Shape::Disc, color);
