@@ -106,7 +106,7 @@ TEST_P(AuxiliaryFiles, RestoreTheHDRImage) {
       SCOPED_TRACE(bwFormat("%s in %s", c.name, LXImageSourceCreateWithData(file)->type()));
       const auto map = info(file, kLXImageAuxiliaryDataTypeISOGainMap);
       EXPECT_EQ((*as<BWDictionary>((*map)[kLXImageAuxiliaryDataInfoDataDescription]))["Width"]->intValue(), c.mapWidth);
-      EXPECT_LT(largestError(VLImage::imageWithData(file), scene), 0.06);  // three steps of the file
+      EXPECT_LT(largestError(VLImage::imageWithData(file), scene), 0.06);  // three 8-bit steps
       const auto bright = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
       EXPECT_LT(largestError(bright, c.colors), 0.06);
       EXPECT_NEAR(bright->contentHeadroom(), c.headroom ? c.headroom : 4 * 0.9, c.headroom ? 1e-4 : 0.1);

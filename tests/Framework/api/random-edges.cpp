@@ -94,8 +94,8 @@ class Cook {
     return r;
   }
 
-  // Returns an image of pixels. They have another colour where they are transparent and outside the image's crop, which
-  // must never show.
+  // Returns a bitmap image. Its transparent pixels, and those outside its crop, have another colour, which must never
+  // show.
   Recipe picture(const Storage& storage) {
     const bool hasAlpha = VL::format_has_alpha(static_cast<VL::PixelFormat>(storage.format));
     const int width = side(), height = side();

@@ -180,7 +180,7 @@ TEST(Programs, KnowWhichRegionServesATile) {
   EXPECT_EQ(program->regions_of_child(tiles[0], 0), LXRectArray{tiles[0]});
   EXPECT_TRUE(program->regions_of_child({0, 0, 5, 5}, 0).empty());
   program->child(0)->rois().removeTile(1, {.node = program, .roiIndex = 0, .tileIndex = 1, .childIndex = 0});
-  EXPECT_EQ(program->roiKeys_of_child(second, 0).size(), 1u);  // served already, and still known
+  EXPECT_EQ(program->roiKeys_of_child(second, 0).size(), 1u);  // the region was rendered already, but is still known
 }
 
 class TestProgram final : public MainProgram {

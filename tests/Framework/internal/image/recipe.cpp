@@ -181,7 +181,7 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_TRUE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 3, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 0.5, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 1, -1, 1, 0, 0))->alpha_one());
-  // Each transform has the extent of what is below it, so twice 45 degrees leave more room than 90.
+  // Each transform encloses the extent below it, so two rotations by 45° need more room than one by 90°.
   const auto turned = [](In image, double by) {
     return make<AffineImage>(std::move(image), LXAffineTransformMakeRotation(by));
   };

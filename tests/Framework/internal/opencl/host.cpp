@@ -132,7 +132,7 @@ TEST(Host, KeepsItsSignalHandlers) {
 // Other threads of the application may be reading it.
 TEST(Host, KeepsTheListOfItsEnvironment) {
   EXPECT_IN_NEW_PROCESS([] {
-    setenv("OWN", "1", true);  // now the C library made the list, and would change it
+    setenv("OWN", "1", true);  // from now on, the C library would change this list itself
     char** const list = environ;
     std::vector<char*> before;
     for (char** e = list; before.empty() || before.back(); ++e) before.push_back(*e);

@@ -51,7 +51,7 @@ TEST(SoftwareDAG, Luma420) {
 }
 
 // Programs of every kind: rows and pixels give the same bytes.
-TEST(SoftwareDAG, RowsHaveTheBytesOfPixels) {
+TEST(SoftwareDAG, RowsReturnTheSameBytesAsSinglePixels) {
   Pixels a(kVLFormatRGBA8, 211, 40), b(kVLFormatRGBAh, 190, 37);
   a.fill(1), b.fill(2);
   const mat3 turned{0.9f, 0.2f, -3, -0.2f, 0.9f, 11, 0, 0, 1, 0}, moved{1, 0, 2.25f, 0, 1, -1.5f, 0, 0, 1, 1};

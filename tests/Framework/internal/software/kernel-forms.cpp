@@ -94,7 +94,7 @@ struct Call {
   SWRendererFunctionNode node;
 };
 
-TEST(KernelForms, RowsHaveTheBitsOfPixels) {
+TEST(KernelForms, RowsReturnTheSameBitsAsSinglePixels) {
   const Picture picture;
   int kernels = 0;
   for (bool wide : {false, true}) {

@@ -108,7 +108,7 @@ TEST(PixelSampler, ReadsWhatWasWritten) {
 
 // Compares rows with single reads in every format and in both forms of the loops. The points are adjacent or scattered,
 // inside and outside.
-TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
+TEST(PixelSampler, RowsReturnTheSameBitsAsSinglePixels) {
   constexpr int kWidth = 200, kHeight = 20;
   std::mt19937 random(1);
   float x[10][kRowLength], y[10][kRowLength];
