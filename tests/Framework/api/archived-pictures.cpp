@@ -1,4 +1,4 @@
-// Pictures come out of archives as they went in.
+// Images come out of archives as they went in.
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
@@ -15,7 +15,7 @@ TEST(Archives, HoldPixels) {
   ASSERT_TRUE(archive);
   expectPicture(as<VLImage>(bwUnarchivedObject(allowed, *archive))->imageByApplyingTransform({1, 0, 0, 1, -7, -9}),
                 "archive");
-  // What bytes of device RGB can't hold.
+  // Values that 8-bit device RGB can't hold.
   const struct {
     VLFormat format;
     const char* space;
@@ -34,7 +34,7 @@ TEST(Archives, HoldPixels) {
         {{kVLImageColorSpace, LXColorSpaceCreateWithName(space)}, {kVLImageContentHeadroom, headroom}});
     const float wanted = firstValue(one);
     const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(one)));
-    EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // a float's last step, as PQ enlarges it
+    EXPECT_NEAR(firstValue(back), wanted, 4e-6 * wanted) << space;  // one step of a float, enlarged by PQ
     EXPECT_EQ(back->contentHeadroom(), one->contentHeadroom()) << space;
     // Displays of standard range show HDR light tone-mapped, also after archiving.
     const auto shown = [](const Ref<VLImage>& i) {
@@ -43,16 +43,16 @@ TEST(Archives, HoldPixels) {
     EXPECT_NEAR(shown(back), shown(one), 1) << space;
   }
   EXPECT_FALSE(bwArchivedData(VLImage::redImage()));
-  // Not what else is known of it, such as the place where it was taken.
+  // Archives omit metadata, such as where a photo was taken.
   const auto described = image->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyOrientation, 6}}));
   const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(described)));
   EXPECT_FALSE((*back->properties())[kLXImagePropertyOrientation]);
   EXPECT_LT(archive->length(), 4 * 4 / 3 * kWidth * kHeight + 3000);  // as text
-  // One that has no pixels is still one, or a document would be lost with its empty layer.
+  // Empty images are archived, too, or a document with an empty layer would be lost.
   const auto empty = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(VLImage::emptyImage())));
   ASSERT_TRUE(empty);
   EXPECT_TRUE(LXRectIsEmpty(empty->extent()));
-  // Sizes that the data doesn't hold.
+  // The data is too short for this height.
   std::string text(archive->text());
   const size_t height = text.find("<integer>8<", text.find("VLLXImageHeight"));
   ASSERT_NE(height, text.npos);
@@ -66,8 +66,8 @@ TEST(Archives, HoldPixels) {
   expectPicture(VLImage::imageWithContentsOfFile(folder / "i.tiff"), "TIFF file");
 }
 
-// Masks and maps are no colours: they are the same in every working space, and where alpha is 0.
-TEST(Archives, HoldNumbersAsTheyAre) {
+// Masks and data maps have no colour space: their values are the same in every working space, and where alpha is 0.
+TEST(Archives, KeepValuesWithoutAColorSpace) {
   const float wide[] = {-2, 0.1f, 412, 0, 1, 0, 0.3f, 0.5f};
   const uint16_t fine[] = {1, 32768, 65534, 7};
   const uint8_t mask[] = {0, 1, 128, 254}, packed[] = {200, 100, 50, 0, 3, 5, 7, 9};
@@ -88,7 +88,7 @@ TEST(Archives, HoldNumbersAsTheyAre) {
         {{kVLImageColorSpace, BWNull::null()}, {kVLImagePremultiplied, c.premultiplied}}));
   const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 4, 1});
   images.push_back(images[0]->imageByCroppingToRect({0, 0, 2, 1})->imageByCompositingOverImage(white));
-  // The codes of a colour are numbers too; the colour itself is another one in each space.
+  // Once matched to sRGB, the values count as numbers. The colour itself has other values in each working space.
   const auto red = VLImage::withColorR(0.5, 0.2, 0.2, 1)->imageByCroppingToRect({0, 0, 4, 1});
   images.push_back(red->imageByColorMatchingWorkingSpaceToColorSpace(sRGB()));
   images.push_back(red);
@@ -118,8 +118,8 @@ TEST(Archives, HoldColorsUnderALowAlpha) {
   EXPECT_NEAR(p.at<float>(0, 0)[1], 130 / 255.0, 2e-3);
 }
 
-// Flames and glows in OpenEXR files, beside what covers what lies below.
-TEST(Archives, HoldLightWithoutAlphaThatWasEdited) {
+// OpenEXR files store flames and glows as colours with an alpha of 0, beside opaque pixels.
+TEST(Archives, HoldEditedLightWithoutAlpha) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const Pixels light = floatPixels(
       8, 3, [](size_t x, size_t y) { return y == 2 ? RGBA{0.5, 0, 0.5, 1} : RGBA{0.2 * x, 0.1, 0.05, y ? -0.5 : 0}; });

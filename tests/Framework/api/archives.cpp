@@ -1,4 +1,5 @@
-// What one start of a program leaves for the next, and what it does without the product's own files.
+// Archives of compiled programs, which applications keep for their next start. Also starts without some of the
+// library's files.
 #include <gtest/gtest.h>
 
 #include "Velorin/VLColorKernel.h"
@@ -13,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The client's program, which the tests below start. Its argument is in the environment.
+// The application that the tests below start. It reads its arguments from the environment.
 TEST(Archives, DISABLED_Client) {
   if (const char* archive = std::getenv("TEST_ARCHIVE"))
     std::printf("loaded: %d\n", VLContext::loadArchiveWithURL(BWURL::fileURLWithPath(archive)));
@@ -30,7 +31,7 @@ TEST(Archives, DISABLED_Client) {
   EXPECT_NEAR(p.render(VLContext::context(), image).at<float>(3, 3)[1], 0.5, 1e-3);
 }
 
-// A copy of the product, whose files may be damaged.
+// A copy of the installed library, whose files a test may damage.
 struct Installation : TestFolder {
   Installation() {
     const fs::path self = fs::read_symlink("/proc/self/exe");
@@ -38,7 +39,7 @@ struct Installation : TestFolder {
     fs::create_hard_link(self, path / "client", otherDisk);
     if (otherDisk) fs::copy_file(self, path / "client");
     for (const auto& file : fs::directory_iterator(self.parent_path() / "../lib"))
-      if (file.path().filename() != "common_archive_bin.quarnlib")  // the tests see what happens without
+      if (file.path().filename() != "common_archive_bin.quarnlib")  // or nothing would be compiled
         fs::create_symlink(file.path(), path / file.path().filename());
   }
   void damage(const std::string& name) const {
@@ -91,8 +92,8 @@ TEST(Archives, ASecondStartCompilesNothing) {
   EXPECT_TRUE(startsWithoutCompiling(product));
 }
 
-// With the programs' functions beside their code, clients' kernels need no compiler at all.
-TEST(Archives, OneOfFunctionsAndCodeStandsForTheCompiler) {
+// If an archive has both functions and machine code, applications' kernels run without the compiler.
+TEST(Archives, WithFunctionsAndCodeReplaceTheCompiler) {
   const Installation product;
   const std::string kernel = " TEST_KERNEL=1";
   ASSERT_TRUE(product.start(kHarvest + kernel).rendered);
@@ -108,8 +109,8 @@ TEST(Archives, OneOfFunctionsAndCodeStandsForTheCompiler) {
   EXPECT_TRUE(run.rendered && run.has("loaded: 1")) << run.log;
 }
 
-// What is harvested is only what the product's own archives lack.
-TEST(Archives, LendTheirCodeToOthersFunctions) {
+// Harvesting skips programs that an installed archive has, so an application may need both archives.
+TEST(Archives, ComplementEachOther) {
   const Installation product;
   const std::string kernel = " TEST_KERNEL=1";
   ASSERT_TRUE(product.start(kHarvest).rendered);
@@ -123,7 +124,7 @@ TEST(Archives, LendTheirCodeToOthersFunctions) {
   EXPECT_TRUE(run.rendered && !run.has("to find PSO")) << run.log;
 }
 
-// The build makes those that clients ask for by name.
+// The build makes the archives that applications load by name.
 TEST(Archives, ComeWithTheProduct) {
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
   for (const char* name : {kVLRedEyeRepairBinaryArchive, kVLPortraitFilterV2ProxySizeBinaryArchive,
@@ -181,7 +182,7 @@ TEST(Archives, SettingsSayWhatIsHarvested) {
   }
 }
 
-TEST(Archives, AreKnownByTheirNames) {
+TEST(Archives, AreLoadedByName) {
   const Installation product;
   ASSERT_TRUE(product.start(kHarvest).rendered);
   const auto folder = BWURL::fileURLWithPath(product.path.string());

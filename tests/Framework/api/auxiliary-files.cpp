@@ -1,4 +1,4 @@
-// What JPEG and HEIF files carry beside their picture, written by a context and read again.
+// Auxiliary images of JPEG and HEIF files, such as gain maps, depth and mattes: written by a context, and read again.
 #include "Basework/Null.h"
 #include "Codexa/ImageDestination.h"
 #include "Codexa/ImageSource.h"
@@ -14,7 +14,7 @@ namespace {
 const Ref<LXColorSpace> displayP3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
 const Ref<LXColorSpace> linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
 
-// The colours are a function of the place, from 0 to 1 across and down.
+// The colours are a function of the position, from 0 to 1 across and down.
 using Colors = std::function<RGBA(double u, double v)>;
 Ref<VLImage> picture(size_t width, size_t height, const Colors& colors, float headroom = 0) {
   return floatPixels(width, height, [&](size_t x, size_t y) { return colors((x + 0.5) / width, (y + 0.5) / height); })
@@ -25,7 +25,7 @@ Ref<VLImage> level(double value) {
   return picture(17, 9, [=](double, double) { return RGBA{value, value, value, 1}; });
 }
 RGBA scene(double u, double v) { return {0.3 + 0.6 * u, 0.3 + 0.5 * v, 0.5, 1}; }
-// Once as bright at the left, four times at the right; blue may get less of it.
+// The scene, unchanged at the left and four times as bright at the right. Blue may get fewer stops.
 Colors brightened(double blue) {
   return [=](double u, double v) {
     const double stops = std::clamp(4 * u - 1, 0.0, 2.0);
@@ -48,12 +48,12 @@ struct AuxiliaryFiles : OnBothRenderers {
   Ref<BWData> heif(const Ref<BWDictionary>& options, const Ref<VLImage>& image = picture(64, 48, scene)) const {
     return context->HEIFRepresentationOfImage(image, kVLFormatRGBA8, displayP3, options);
   }
-  // Of the picture that the option asks for.
+  // Returns a value of the auxiliary image that `option` selects.
   double valueIn(const Ref<BWData>& file, const char* option) const {
     const auto image = VLImage::imageWithData(file, {{option, true}, {kVLImageColorSpace, BWNull::null()}});
     return image ? Pixels(1, 1, kVLFormatRGBAf).render(context, image, {3, 3}).at<float>(0, 0)[0] : NAN;
   }
-  // As a part of the expected value.
+  // Returns the largest relative error.
   double largestError(const Ref<VLImage>& image, const Colors& expected) const {
     Pixels p(size_t(image->extent().width), size_t(image->extent().height), kVLFormatRGBAf);
     p.render(context, image, {}, linear);
@@ -70,7 +70,7 @@ struct AuxiliaryFiles : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(AuxiliaryFiles);
 
-TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
+TEST_P(AuxiliaryFiles, RestoreTheHDRImage) {
   const auto fourfold = [](double u, double v) {
     const RGBA c = scene(u, v);
     return RGBA{4 * c[0], 4 * c[1], 4 * c[2], 1};
@@ -83,7 +83,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   };
   const struct {
     const char* name;
-    size_t width, height;  // of the bright picture; the other is 161 × 121
+    size_t width, height;  // of the HDR image; the SDR image is 161 × 121
     Colors colors;
     bool asRGB;
     float headroom;
@@ -106,7 +106,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
       SCOPED_TRACE(bwFormat("%s in %s", c.name, LXImageSourceCreateWithData(file)->type()));
       const auto map = info(file, kLXImageAuxiliaryDataTypeISOGainMap);
       EXPECT_EQ((*as<BWDictionary>((*map)[kLXImageAuxiliaryDataInfoDataDescription]))["Width"]->intValue(), c.mapWidth);
-      EXPECT_LT(largestError(VLImage::imageWithData(file), scene), 0.06);  // three steps of the file
+      EXPECT_LT(largestError(VLImage::imageWithData(file), scene), 0.06);  // three 8-bit steps
       const auto bright = VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}});
       EXPECT_LT(largestError(bright, c.colors), 0.06);
       EXPECT_NEAR(bright->contentHeadroom(), c.headroom ? c.headroom : 4 * 0.9, c.headroom ? 1e-4 : 0.1);
@@ -114,7 +114,7 @@ TEST_P(AuxiliaryFiles, LeadBackToTheBrightPicture) {
   }
 }
 
-// A photo is cropped, and its map with it. Nobody has to know whether that one has colours.
+// A photo and its gain map are cropped and written to another file. Callers needn't know whether the map has colours.
 TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
   for (const bool asRGB : {false, true}) {
     const auto with = [&](const char* key, const Ref<VLImage>& image) {
@@ -135,22 +135,23 @@ TEST_P(AuxiliaryFiles, KeepTheMapOfAnotherFile) {
   }
 }
 
-// The file's picture is the film as ordinary displays show it, whose highlights are compressed.
-TEST_P(AuxiliaryFiles, LeadBackToTheFilmOfAStill) {
+// The still of an HDR video is written with itself as the HDR image. The main image is tone-mapped, which compresses
+// its highlights.
+TEST_P(AuxiliaryFiles, RestoreTheHDRStillOfAVideo) {
   constexpr size_t kWidth = 160;
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
-  const auto film = floatPixels(kWidth, 16, [](size_t x, size_t) {
-                      const double code = 0.4 + 0.3 * x / kWidth;
-                      return RGBA{code, code, code, 1};
-                    }).image({{kVLImageColorSpace, pq}, {kVLImageAlphaOne, true}});
-  const auto light = Pixels(kWidth, 16, kVLFormatRGBAf).render(context, film, {}, linear);
-  const Ref<BWDictionary> options = {{kVLImageRepresentationHDRImage, film},
+  const auto video = floatPixels(kWidth, 16, [](size_t x, size_t) {
+                       const double code = 0.4 + 0.3 * x / kWidth;
+                       return RGBA{code, code, code, 1};
+                     }).image({{kVLImageColorSpace, pq}, {kVLImageAlphaOne, true}});
+  const auto light = Pixels(kWidth, 16, kVLFormatRGBAf).render(context, video, {}, linear);
+  const Ref<BWDictionary> options = {{kVLImageRepresentationHDRImage, video},
                                      {kLXImageDestinationLossyCompressionQuality, 1}};
   const auto expected = [&](double u, double) {
     const double gray = *light.at<float>(size_t(u * kWidth), 8);
     return RGBA{gray, gray, gray, 1};
   };
-  for (const auto& file : {jpeg(options, film), heif(options, film)})
+  for (const auto& file : {jpeg(options, video), heif(options, video)})
     EXPECT_LT(largestError(VLImage::imageWithData(file, {{kVLImageExpandToHDR, true}}), expected), 0.06);
 }
 
@@ -174,7 +175,7 @@ TEST_P(AuxiliaryFiles, KeepTheLightOfSmallLamps) {
     }
 }
 
-TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightPictures) {
+TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightImages) {
   const auto mapFor = [&](const Ref<VLImage>& standard, const Ref<VLImage>& bright) {
     const auto file =
         jpeg({{kVLImageRepresentationHDRImage, bright}, {kVLImageRepresentationDepthImage, level(2)}}, standard);
@@ -252,7 +253,7 @@ TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
     EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryPortraitEffectsMatte), 0.75, 0.01);
   }
 
-  // An edited map takes the place of the one that its depth data came with.
+  // An edited map replaces the one in the depth data.
   const auto halved = disparity->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}})
                           ->imageByApplyingTransform({1, 0, 0, 1, 500, 0});
   ASSERT_TRUE(halved->depthData());
@@ -261,8 +262,8 @@ TEST_P(AuxiliaryFiles, HoldDepthAndMattesOfImagesAndOfObjects) {
   EXPECT_NEAR(valueIn(third, kVLImageAuxiliaryDisparity), 2, 0.01);
 }
 
-// Opened upright, depth and mattes go beside a photo that was opened so, also as objects.
-TEST_P(AuxiliaryFiles, LieAsThePictureDoesOnceItIsUpright) {
+// Depth and mattes that were opened upright match a photo that was opened upright, also if they are written as objects.
+TEST_P(AuxiliaryFiles, MatchAnUprightImage) {
   const auto ramp = [](double u, double v) { return RGBA{0.2 + 0.3 * u + 0.4 * v, 0, 0, 1}; };
   for (int orientation = 1; orientation <= 8; orientation++) {
     const auto map = picture(40, 24, ramp);

@@ -1,4 +1,4 @@
-// Kernels that clients write, in the kernel language and in the GPU language, rendered by both renderers.
+// Kernels that applications write in the kernel language and in the GPU language, run by both renderers.
 #include <gtest/gtest.h>
 
 #include <array>
@@ -112,7 +112,7 @@ TEST(ClientKernels, GiveTheSamePixelsInBothLanguagesAndRenderers) {
   }
 }
 
-// Stitched, in the software renderer's own programs, and as generated source.
+// Runs each case as a stitched program, in the software renderer, and as generated source.
 TEST(ClientKernels, MayUseAllOfTheLanguage) {
   const auto given = VLImage::imageWithInternalRepresentation(VL::imageOf(
       VL::surfaceOf(kWidth, kHeight, VL::kVLFormatRGBAf, [](int, int) { return std::bit_cast<vec4>(kGivenColor); }),
@@ -129,7 +129,7 @@ TEST(ClientKernels, MayUseAllOfTheLanguage) {
   }
 }
 
-// Threads side by side that take other branches, or leave a loop sooner than others.
+// Neighbouring GPU threads may take different branches, or leave a loop earlier than others.
 TEST(ClientKernels, KeepEachPixelsOwnValueBesideLoops) {
   const std::string begin =
       "float late(float p, float x) {\n"
@@ -170,8 +170,8 @@ TEST(ClientKernels, KeepEachPixelsOwnValueBesideLoops) {
   }
 }
 
-// As hashes and random numbers need it.
-TEST(ClientKernels, WholeNumbersWrapAround) {
+// Hashes and random numbers need this.
+TEST(ClientKernels, IntegersWrapAround) {
   const auto kernel = VLKernel::kernelWithString(
       "kernel vec4 f() { int h = (int(destCoord().x) + 3) * 48271; h = h * h; return vec4(h < 0 ? 1.0 : 0.0); }");
   expectEverywhere(
@@ -183,7 +183,7 @@ TEST(ClientKernels, WholeNumbersWrapAround) {
       "hash");
 }
 
-// Over another picture too, nothing of them lies beyond it.
+// Blend kernels draw nothing beyond their extent, also over another image.
 TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
   const auto one = white->imageByCroppingToRect({0, 0, 40, 25}), other = white->imageByCroppingToRect({20, 15, 60, 25});
@@ -201,9 +201,9 @@ TEST(ClientKernels, ThatBlendEndWithTheirExtent) {
         bwFormat("extent type %u", type));
 }
 
-// So does what they make of nothing, which lies around each picture: also of one that is only partly in its last
-// pixels.
-TEST(ClientKernels, ThatAnswerForNothingEndWithTheirExtent) {
+// Kernels may return a colour for transparent pixels. This must not show outside their extent, even if the image ends
+// within a pixel.
+TEST(ClientKernels, ThatColorTransparentPixelsEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
   const auto gray = VLKernel::kernelWithString("kernel vec4 f(__sample s) { return vec4(0.5, 0.5, 0.5, 1.0); }");
   for (const double end : {60.0, 60.5}) {
@@ -219,8 +219,8 @@ TEST(ClientKernels, ThatAnswerForNothingEndWithTheirExtent) {
   }
 }
 
-// What they blur or move over the edges of their extent stays away from the page they are laid on, near and far.
-TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
+// Pixels that a kernel blurs or moves over the edge of its extent must not show on the page below.
+TEST(ClientKernels, ThatReadOtherPixelsEndWithTheirExtent) {
   const auto white = VLImage::imageWithColor(VLColor::colorWithRed(1, 1, 1));
   const auto photo = VLImage::imageWithColor(VLColor::colorWithRed(0, 0, 0))->imageByCroppingToRect({40, 5, 60, 18});
   const VLKernel::ROICallback around = [](int, LXRect r) { return LXRectInset(r, -2, -2); };
@@ -249,7 +249,7 @@ TEST(ClientKernels, ThatReadAroundEndWithTheirExtent) {
       [&](int x, int y) { return covers(x + 2, y + 2) ? 1.f : 0.f; }, "moved");
 }
 
-// A pixel shows or it doesn't, as where a transform moves it.
+// With nearest sampling, a pixel shows as a whole or not at all, as after a transform.
 TEST(ClientKernels, CutNoPixelsThatAreSampledNearest) {
   const LXRect part{20, 14, 50, 9};
   const auto picture = source()->imageBySamplingNearest()->imageByCroppingToRect(part);
@@ -261,8 +261,8 @@ TEST(ClientKernels, CutNoPixelsThatAreSampledNearest) {
         text);
 }
 
-// How it is stored and that it is opaque are two steps on its channels, and a sampler takes only one of them along.
-TEST(ClientKernels, ReadAnOpaquePictureInTheColoursItIsStoredIn) {
+// The storage format and the opaque alpha each swizzle the channels. Samplers must apply both.
+TEST(ClientKernels, ReadOpaqueImagesInEveryChannelOrder) {
   const auto writer = VLKernel::kernelWithString(
       "kernel void same(sampler s) { writeImage(sample(s, samplerCoord(s)), writeCoord()); }");
   const struct {
@@ -286,7 +286,7 @@ TEST(ClientKernels, ReadAnOpaquePictureInTheColoursItIsStoredIn) {
   }
 }
 
-// One that the processor can't run goes to the device, unless the client wants the processor alone.
+// Kernels that the software renderer can't run use the device, unless the application allows only the CPU.
 TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   const auto writer = VLKernel::kernelWithString(
       "kernel void half_(sampler s) {\n"
@@ -326,7 +326,7 @@ TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   EXPECT_FALSE(VLKernel::kernelWithString("kernel void idle(__sample s) {}"));
 }
 
-// However its functions are called in the program.
+// Tries both forms of programs.
 TEST(ClientKernels, ReadOneImageInBothPrecisions) {
   const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(__hsample a, __sample b) { return a + b; }");
   const auto given = source();
@@ -371,7 +371,7 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "}}",
        {other},
        difference},
-      // Whole numbers that a processor would stop at.
+      // Integer divisions that would trap on a CPU.
       {"kernel vec4 f(__sample s, int zero) {\n"
        "  int k = int(s.r * 9.0), sum = k / zero + k % zero + (0x80000000 + zero) / (zero - 1);\n"
        "  return s + vec4(float(sum)) * float(zero);\n}",
@@ -382,12 +382,12 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        tone,
        {data, BWArray::of(0, 4), data},
        [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0.125f, 0.0625f, 0}; }},
-      // Whatever lies behind a structure's data is not the kernel's.
+      // The data is too short for the structure. The kernel must not read what follows it.
       {nullptr,
        tone,
        {data->subdata(0, 20), BWArray::of(0, 4), data},
        [](int x, int y) { return colorAt(x, y) * 2.f + vec4{0.25f, 0, 0, 0}; }},
-      // Whole numbers that floats would round, and such as have no sign.
+      // Integers that floats would round, and unsigned ones.
       {"kernel vec4 f(__sample s, int i) { return s * float(i - 16777216); }", nullptr, {16777217}, itself},
       {nullptr,
        "[[stitchable]] float4 f(float4 s, uint u, int2 i, uint4 v) {\n"
@@ -408,7 +408,7 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        nullptr,
        {},
        red},
-      // Samplers are read in the picture's coordinates.
+      // Samplers are read in the image's coordinates.
       {"kernel vec4 f(sampler s) { return sample(s, samplerCoord(s) + vec2(1.0, 2.0)); }",
        nullptr,
        {},
@@ -470,8 +470,8 @@ TEST(ClientKernels, SayThatTheyHaveTooManyImages) {
       << error->localizedDescription();
 }
 
-// Which parameters of a function are images is settled for each kernel by itself.
-TEST(ClientKernels, OfOneFunctionAreToldApart) {
+// Two kernels of the same function may get their images in different parameters.
+TEST(ClientKernels, OfOneFunctionMayHaveDifferentImageParameters) {
   constexpr const char* kText = "[[stitchable]] float4 f(float4 a, float4 b) { return a - b; }";
   const vec4 one{1, 1, 1, 1};
   const auto white = VLVector::vectorWithX(1, 1, 1, 1);
@@ -505,7 +505,7 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
     EXPECT_EQ(complains("1", {30, 13, 61, 20}), 2);
     EXPECT_EQ(complains("0", {30, 13, 61, 20}), 0);
   }
-  // What reads beyond each piece of a picture reads no more than all of it. That neighbours are mixed needn't be said.
+  // The check accepts regions without the neighbours that bilinear sampling reads, also for infinite extents.
   const auto twice = VLWarpKernel::kernelWithString("kernel vec2 twice(float y) { return destCoord() * 0.5 + y; }");
   const auto complaint = [&](const LXRect& extent, double y) {
     const VL::SettingOverride on("VL_AUTOTEST_ROI", "1");
@@ -524,7 +524,7 @@ TEST(ClientKernels, RegionsOfWarpsAreTested) {
   EXPECT_NEAR(LXRectGetMaxX(pole->autogenerateROI({}, {0, 0, 16, 16})), 1.5, 0.001);
 }
 
-// What a kernel reads may depend on what its images hold: here it needs the title only where the mask is white.
+// The region of interest may depend on the images: this kernel reads the title only where the mask is white.
 TEST(ClientKernels, ReadMoreOfOneFrameThanOfAnother) {
   const auto lay = VLKernel::kernelWithString(R"(
     kernel vec4 lay(sampler photo, sampler title, sampler mask) {
@@ -552,7 +552,7 @@ TEST(ClientKernels, ReadMoreOfOneFrameThanOfAnother) {
           2e-3f, bwFormat("%s, titled %d", context->name(), titled));
 }
 
-// The last of a chain sees what the others and a built-in kernel made.
+// Chains all cases, with a built-in kernel after each.
 TEST(ClientKernels, FuseWithOthers) {
   for (const bool functions : {false, true}) {
     Ref<VLImage> image = source();
@@ -573,7 +573,7 @@ TEST(ClientKernels, FuseWithOthers) {
   }
 }
 
-TEST(ClientKernels, FaultsInTheSourceHaveTheirPlaces) {
+TEST(ClientKernels, SourceErrorsHaveTheirPositions) {
   const LogCapture log;
   const auto messages = make<BWArray>();
   testing::internal::CaptureStderr();
@@ -712,7 +712,7 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
 }
 
 // Colours are linear between the kernels' inputs and outputs.
-TEST(ClientKernels, GiveBackTheBytesThatTheyLeaveAlone) {
+TEST(ClientKernels, ThatChangeNothingKeepEveryByte) {
   constexpr size_t kSide = 256;
   std::vector<uint8_t> bytes, again(4 * kSide * kSide);
   for (unsigned alpha = 0; alpha < kSide; alpha++)

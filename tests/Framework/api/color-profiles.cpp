@@ -1,4 +1,4 @@
-// Pixels are converted as the profiles say, which other programs go by.
+// Colour conversion by ICC profiles, compared with what Little CMS returns.
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
@@ -37,7 +37,7 @@ Ref<LXColorSpace> displayWith(std::array<cmsToneCurve*, 3> curves) {
   return spaceOf(profile);
 }
 
-// sRGB by nothing but tables of L*a*b*. Scanners have one of what their values mean, and none back.
+// Returns sRGB as lookup tables to and from L*a*b*. Scanners' profiles only have the table to L*a*b*.
 enum class Tables { IntoLab, BothWays };
 Ref<LXColorSpace> spaceOf(Tables tables) {
   const cmsHPROFILE sRGB = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
@@ -61,7 +61,7 @@ Ref<LXColorSpace> spaceOf(Tables tables) {
 
 cmsToneCurve* power(double gamma) { return cmsBuildGamma(nullptr, gamma); }
 
-// As an instrument gives it: no formula fits.
+// A measured tone curve, which no formula fits.
 cmsToneCurve* measured(double gamma) {
   uint16_t table[256];
   for (int i = 0; i < 256; ++i) table[i] = uint16_t(65535 * (0.95 * std::pow(i / 255.0, gamma) + 0.05 * i / 255) + 0.5);
@@ -111,7 +111,7 @@ TEST_P(ColorProfiles, MayHaveACurveForEachChannel) {
     }
 }
 
-// As many as there are 16-bit codes, or nearly.
+// Some profiles have nearly as many entries as there are 16-bit values.
 TEST_P(ColorProfiles, MayHaveCurvesOfAnyLength) {
   const auto display = [](size_t entries) {
     std::vector<uint16_t> table(entries);
@@ -134,7 +134,7 @@ TEST_P(ColorProfiles, MayHaveCurvesOfAnyLength) {
   EXPECT_LE(stepsApart(got, want), 1);
 }
 
-TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
+TEST_P(ColorProfiles, GenericGrayHasOneCurveForPixelsColorsAndItsProfile) {
   const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
   Pixels ramp(256, 1, kVLFormatL8), got(256, 1, kVLFormatRGBA8), color(1, 1, kVLFormatRGBA8);
   std::iota(ramp.bytes.begin(), ramp.bytes.end(), 0);
@@ -145,7 +145,7 @@ TEST_P(ColorProfiles, TheUsualGrayHasOneCurveForPixelsColorsAndItsProfile) {
   EXPECT_EQ(*color.at<uint8_t>(0, 0), *got.at<uint8_t>(20, 0));
 }
 
-TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
+TEST_P(ColorProfiles, OfScannersAreNeverDestinations) {
   const auto space = spaceOf(Tables::IntoLab);
   Pixels scan(4, 4, kVLFormatRGBA8), got(4, 4, kVLFormatRGBA8);
   std::ranges::fill(scan.bytes, 128);
@@ -164,7 +164,7 @@ TEST_P(ColorProfiles, OfScannersAreReadAndNeverWrittenInto) {
   EXPECT_EQ(*got.at<uint8_t>(0, 0), 128);
 }
 
-// What stretches the differences between channels shows any that a conversion adds.
+// These filters raise saturation, which shows any tint that a conversion adds to gray.
 TEST_P(ColorProfiles, GraysStayGray) {
   Pixels ramp(256, 2, kVLFormatRGBA8);
   for (size_t y = 0; y < 2; ++y)
@@ -199,8 +199,8 @@ TEST_P(ColorProfiles, GraysStayGray) {
     }
 }
 
-// Files of measurements and labels have a gray space. Who reads 2.9999998 takes the label for 2.
-TEST_P(ColorProfiles, WholeNumbersStayWholeInGray) {
+// Measurements and labels are stored as gray. A label of 2.9999998 would be truncated to 2.
+TEST_P(ColorProfiles, IntegersStayExactInGray) {
   Pixels labels(1024, 64, kVLFormatLf);
   for (size_t y = 0; y < 64; ++y) std::iota(labels.row<float>(y), labels.row<float>(y) + 1024, 1000.f * y);
   Pixels got(1024, 64, kVLFormatLf);
@@ -209,7 +209,7 @@ TEST_P(ColorProfiles, WholeNumbersStayWholeInGray) {
   EXPECT_TRUE(got.bytes == labels.bytes) << *got.at<float>(1, 0, 1) << " for 1";
 }
 
-TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
+TEST_P(ColorProfiles, ColorsOutsideSRGBAreKeptFromLab) {
   const auto wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
   const std::vector<uint8_t> green(16 * 3, 60);
   const auto lab = LXColorSpaceCreateLab({{0.9642, 1, 0.8249}, {}, {-255, 0, 0, 255}});
@@ -225,7 +225,7 @@ TEST_P(ColorProfiles, WideColorsOfInksAndLabAreSeen) {
   for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(pixels.row<float>(0)[i], stated.row<float>(0)[i], 0.01) << i;
 }
 
-// Soft edges have the colours of what they belong to.
+// Otherwise, soft edges would have another colour than their object.
 TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
   Dice dice(12);
   std::array<RGBA, 32> colors;
@@ -253,7 +253,7 @@ TEST_P(ColorProfiles, HalfTransparentPixelsAreConvertedAsOpaqueOnes) {
     }
 }
 
-TEST_P(ColorProfiles, ThereAndBackByGrayLeavesNoColor) {
+TEST_P(ColorProfiles, ConversionToGrayAndBackLeavesNoColor) {
   const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
   const auto proof = VLImage::greenImage()
                          ->imageByCroppingToRect({0, 0, 1, 1})
@@ -264,8 +264,8 @@ TEST_P(ColorProfiles, ThereAndBackByGrayLeavesNoColor) {
   for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.row<float>(0)[i], 0.7152, 0.01) << i;
 }
 
-// As a photographer looks at a photo before it is printed.
-TEST_P(ColorProfiles, ThereAndBackByATableLosesWhatItCannotHold) {
+// Soft proofing: shows a photo as it will be printed.
+TEST_P(ColorProfiles, ConversionToATableAndBackLosesColorsThatItLacks) {
   const auto table = spaceOf(Tables::BothWays), wide = LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB);
   const auto green = floatPixels(1, 1, [](size_t, size_t) { return RGBA{-0.5, 1.02, -0.3, 1}; });
   const auto image = green.image({{kVLImageColorSpace, wide}});
@@ -277,7 +277,7 @@ TEST_P(ColorProfiles, ThereAndBackByATableLosesWhatItCannotHold) {
   for (size_t i = 0; i < 3; ++i) EXPECT_NEAR(got.row<float>(0)[i], most[i], 0.05) << i;
 }
 
-TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
+TEST_P(ColorProfiles, HDRVideoIsToneMappedInAnyWorkingSpace) {
   const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 40.0, x / 45.0, x / 50.0, 1}; });
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG}) {
     const auto space = LXColorSpaceCreateWithName(name);
@@ -289,8 +289,8 @@ TEST_P(ColorProfiles, BrightVideoIsCompressedInAnyWorkingSpace) {
   }
 }
 
-// Tables and blends that work on a film's codes end at the brightest of these, and not at white.
-TEST_P(ColorProfiles, FilmsThatAreEditedInTheirCodesAreCompressedForOrdinaryDisplays) {
+// Lookup tables and blends in an HDR space keep values up to its maximum, not only up to white.
+TEST_P(ColorProfiles, VideosEditedInAnHDRSpaceAreToneMappedForOrdinaryDisplays) {
   const auto ramp = floatPixels(32, 1, [](size_t x, size_t) { return RGBA{x / 42.0, x / 43.0, x / 44.0, 1}; });
   const auto title = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 1, 1});
   const char* const spaces[] = {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG};
@@ -314,8 +314,8 @@ TEST_P(ColorProfiles, FilmsThatAreEditedInTheirCodesAreCompressedForOrdinaryDisp
   }
 }
 
-// As a table into which VLToneMapHeadroom was baked.
-TEST_P(ColorProfiles, ATableMayBringAFilmDownToWhite) {
+// Such as a table with VLToneMapHeadroom baked in.
+TEST_P(ColorProfiles, ALookupTableMayToneMapAVideo) {
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   std::vector<uint8_t> white(2 * 2 * 2 * 4, 148);
   for (size_t i = 3; i < white.size(); i += 4) white[i] = 255;
@@ -332,7 +332,7 @@ TEST_P(ColorProfiles, ATableMayBringAFilmDownToWhite) {
   }
 }
 
-TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
+TEST_P(ColorProfiles, WhiteStaysWhiteInHDRSpacesWhenNothingIsBrighter) {
   const auto white = floatPixels(2, 1, [](size_t, size_t) { return RGBA{0.5807, 0.5807, 0.5807, 1}; });
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   for (const auto& [headroom, shown] : {std::pair{0.0, 229}, {1.0, 255}, {1.001, 255}}) {
@@ -348,8 +348,8 @@ TEST_P(ColorProfiles, WhiteStaysWhiteInBrightSpacesWhenNothingIsBrighter) {
     EXPECT_NEAR(Pixels(2, 1, kVLFormatRGBA8).render(context, image, {}, sRGB).row<uint8_t>(0)[0], 255, 1);
 }
 
-// They say how much of its light there is.
-TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
+// Stills store the video's headroom, so that they are tone-mapped like it.
+TEST_P(ColorProfiles, StillsOfAVideoLookLikeTheVideo) {
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto film = floatPixels(4, 1, [](size_t x, size_t) {
                       const double code = 0.3 + 0.15 * double(x);
@@ -391,8 +391,8 @@ TEST_P(ColorProfiles, StillsOfAFilmAreShownAsTheFilm) {
   }
 }
 
-// A composite doesn't know how bright it is.
-TEST_P(ColorProfiles, FilesInBrightSpacesSayHowBrightACompositeIs) {
+// The headroom of a composite isn't known before it is rendered.
+TEST_P(ColorProfiles, FilesInHDRSpacesStoreTheHeadroomOfAComposite) {
   const auto page = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 16, 16});
   const auto best = BWDictionary::of({{kLXImageDestinationLossyCompressionQuality, 1}});
   for (const double light : {0.25, 1.0, 4.0}) {
@@ -414,8 +414,8 @@ TEST_P(ColorProfiles, FilesInBrightSpacesSayHowBrightACompositeIs) {
   }
 }
 
-// Nor does a film that a client's kernel has made brighter.
-TEST_P(ColorProfiles, FilesOfBrightenedFilmsSayHowBrightTheyAre) {
+// Neither is the headroom after an application's kernel.
+TEST_P(ColorProfiles, FilesInHDRSpacesStoreTheHeadroomOfABrightenedVideo) {
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto film = floatPixels(8, 8, [](size_t, size_t) {
                       return RGBA{0.58, 0.58, 0.58, 1};
@@ -428,7 +428,7 @@ TEST_P(ColorProfiles, FilesOfBrightenedFilmsSayHowBrightTheyAre) {
   EXPECT_NEAR(still->contentHeadroom(), 8, 0.3);
 }
 
-TEST_P(ColorProfiles, DrawnImagesInBrightSpacesDoSoWithinTheMemoryLimit) {
+TEST_P(ColorProfiles, LXImagesInHDRSpacesHaveAHeadroomWithinTheMemoryLimit) {
   const auto lamp = floatPixels(40, 40, [](size_t, size_t) { return RGBA{4, 4, 4, 1}; });
   const auto composite =
       lamp.image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB)}})
@@ -445,8 +445,8 @@ TEST_P(ColorProfiles, DrawnImagesInBrightSpacesDoSoWithinTheMemoryLimit) {
     }
 }
 
-// Wherever they are, but for specks.
-TEST_P(ColorProfiles, DrawnImagesInBrightSpacesCountTheirSmallLamps) {
+// Lamps count at any position, unless they are as small as noise.
+TEST_P(ColorProfiles, LXImagesInHDRSpacesCountSmallLampsInTheirHeadroom) {
   constexpr double kWidth = 16000, kHeight = 140;  // measured in several parts
   const auto page = VLImage::whiteImage()->imageByCroppingToRect({0, 0, kWidth, kHeight});
   const auto light = VLImage::whiteImage()->imageByApplyingFilter("VLExposureAdjust", {{kVLInputEVKey, 2}});
@@ -462,7 +462,7 @@ TEST_P(ColorProfiles, DrawnImagesInBrightSpacesCountTheirSmallLamps) {
     }
 }
 
-TEST_P(ColorProfiles, DrawnImagesAreNotMadeAgainToMeasureTheirLight) {
+TEST_P(ColorProfiles, LXImagesAreRenderedOnceToMeasureTheirHeadroom) {
   constexpr LXRect kExtent{0, 0, 64, 48};
   int runs = 0;
   const auto counted = VL::testPicture()->imageWithExtent(
@@ -479,8 +479,8 @@ TEST_P(ColorProfiles, DrawnImagesAreNotMadeAgainToMeasureTheirLight) {
   EXPECT_EQ(runs, 1);
 }
 
-// 0 and 1 stand at 384 and 894. Linear light goes there by the curve of sRGB, which makes 0.735 of 0.5.
-TEST_P(ColorProfiles, FramesOfWideGamutHoldTheCodesOfTheirSpace) {
+// These formats store 0 as 384 and 1 as 894. Linear spaces use the curve of sRGB, which turns 0.5 into 0.735.
+TEST_P(ColorProfiles, WideGamutFramesHoldTheValuesOfTheirSpace) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : {kLXColorSpaceExtendedSRGB, kLXColorSpaceExtendedLinearSRGB, kLXColorSpaceITUR_2100_PQ})
     for (const uint32_t code : {'w30r', 'w40a'}) {
@@ -530,8 +530,8 @@ TEST_P(ColorProfiles, WideColorsOutliveAnyWorkingSpace) {
     }
 }
 
-// What is compressed to white ends in the colours of the display, which may have more of them than sRGB.
-TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
+// Tone mapping ends at the colours of the display, which may have more of them than sRGB.
+TEST_P(ColorProfiles, VideosKeepTheirWideColorsOnWideDisplays) {
   for (const char* wide : {kLXColorSpaceDisplayP3, kLXColorSpaceAdobeRGB1998, kLXColorSpaceITUR_2020}) {
     const auto display = LXColorSpaceCreateWithName(wide);
     const auto photo = floatPixels(8, 1, [](size_t x, size_t) {
@@ -552,8 +552,8 @@ TEST_P(ColorProfiles, FilmsKeepTheirWideColorsOnWideDisplays) {
   }
 }
 
-// A caption in a film's white, or in a brighter colour, is like the film.
-TEST_P(ColorProfiles, BrightColorsAreAsBrightAsPicturesInAnyWorkingSpace) {
+// A caption in a video's white, or in a brighter colour, looks like the video.
+TEST_P(ColorProfiles, BrightColorsAreAsBrightAsImagesInAnyWorkingSpace) {
   const auto light = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG})
     for (const char* working : {kLXColorSpaceSRGB, kLXColorSpaceExtendedSRGB, kLXColorSpaceLinearDisplayP3,
@@ -570,7 +570,7 @@ TEST_P(ColorProfiles, BrightColorsAreAsBrightAsPicturesInAnyWorkingSpace) {
 }
 
 // The sky, a flame, a violet lamp and the sea, each brighter than the display: none turns cyan, yellow or pink.
-TEST_P(ColorProfiles, BrightColorsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
+TEST_P(ColorProfiles, BrightColorsOfVideosKeepTheirHueOnOrdinaryDisplays) {
   const RGBA lights[] = {{0.43, 1, 1.91, 1}, {4, 1.5, 0.2, 1}, {1.2, 0.5, 3, 1}, {0.5, 2, 3, 1}};
   const auto scene = floatPixels(4, 1, [&](size_t x, size_t) {
                        return lights[x];
@@ -587,8 +587,9 @@ TEST_P(ColorProfiles, BrightColorsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
   }
 }
 
-// PQ goes ten times as far as most screens that films are made on. The sun is there, and lamps in a photo's gain map.
-TEST_P(ColorProfiles, TheBrightestLightsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
+// PQ's maximum is ten times as bright as most displays that videos are made on. The sun reaches it, as do lamps in a
+// photo's gain map.
+TEST_P(ColorProfiles, TheBrightestLightsOfVideosKeepTheirHueOnOrdinaryDisplays) {
   const auto film = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ),
              display = LXColorSpaceCreateWithName(kLXColorSpaceLinearITUR_2020);
   const RGBA hue{0.3, 0.6, 1, 1};
@@ -611,8 +612,8 @@ TEST_P(ColorProfiles, TheBrightestLightsOfFilmsKeepTheirHueOnOrdinaryDisplays) {
   }
 }
 
-// HLG ends where PQ goes on, and each space has its own primaries.
-TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
+// HLG's maximum is lower than PQ's, and each space has its own primaries.
+TEST_P(ColorProfiles, AVideoLooksTheSameBesideOneInAnotherSpace) {
   const auto film = floatPixels(8, 8, [](size_t x, size_t y) {
                       return RGBA{0.4 + x / 16.0, 0.4 + y / 16.0, 0.5, 1};
                     }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
@@ -627,8 +628,8 @@ TEST_P(ColorProfiles, AFilmLooksTheSameBesideOneOfAnotherKind) {
   }
 }
 
-// Nor does it when what hides it moves, or is made of several pictures: white would flicker.
-TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
+// A hidden video must not change the tone mapping, also while the layers above it move, or white would flicker.
+TEST_P(ColorProfiles, AHiddenVideoDoesntDimTheLayersAboveIt) {
   const auto film = floatPixels(8, 8, [](size_t, size_t) {
                       return RGBA{0.7, 0.7, 0.7, 1};
                     }).image({{kVLImageColorSpace, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ)}});
@@ -648,7 +649,7 @@ TEST_P(ColorProfiles, AFilmThatIsHiddenDimsNothing) {
   }
 }
 
-// Of the video range, which ends at 940 but has codes up to 1019.
+// In the video range, white is 940, but values go up to 1019.
 TEST_P(ColorProfiles, HLGKeepsTheLightOfItsHighestCodes) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB),
              pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
@@ -674,8 +675,8 @@ TEST_P(ColorProfiles, HLGKeepsTheLightOfItsHighestCodes) {
   }
 }
 
-// Light outside of what a signal may hold is cut in one way, whether a frame alone is brought to the screen's range or
-// a composite with it. Frames have room for such signals.
+// Frames can hold values outside the range of their transfer function. These are clipped in the same way with and
+// without a title.
 TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
   Dice dice(47);
   const auto title = VLImage::redImage()->imageByCroppingToRect({0, 0, 1, 1});
@@ -690,7 +691,7 @@ TEST_P(ColorProfiles, BrightVideoKeepsItsColorsUnderATitle) {
       PlexaLock(frame->plexa(), 0);
       auto* bytes = static_cast<uint8_t*>(PlexaGetBaseAddress(frame->plexa()));
       for (size_t i = 0; i < PlexaGetAllocSize(frame->plexa()); i += 2) {
-        // Half floats from 0.75 to 1.25, and any codes.
+        // Half floats from 0.75 to 1.25, or random integers.
         const auto value = static_cast<uint16_t>(code != 'RGhA' ? dice.between(0, 0xffff)
                                                  : i % 8 == 6   ? 0x3c00
                                                                 : dice.between(0x3a00, 0x3d00));

@@ -88,7 +88,7 @@ TEST(Context, AnswersWhileAnotherThreadChangesIt) {
   });
   for (int i = 0; i < 60000; i++) {
     LXCalibratedRGBData own{{0.95, 1, 1.09}, {}, {2, 2, 2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}};
-    own.gamma[0] += i * 1e-5;  // nobody else holds it
+    own.gamma[0] += i * 1e-5;  // only the context references this colour space
     context->setObject(LXColorSpaceCreateCalibratedRGB(own), kVLContextWorkingColorSpace);
     context->setObject(std::string(1 + i % 40, 'n'), kVLContextName);
   }
@@ -104,7 +104,7 @@ TEST(Context, IsSharedByName) {
   EXPECT_NE(context->_createClone()->identifier(), context->identifier());
 }
 
-TEST(Context, TellsWhatItsIntermediatesTook) {
+TEST(Context, ReportsTheMemoryOfItsIntermediates) {
   constexpr uint64_t kBytes = 64 * 64 * 8;
   const auto context = VLContext::context();
   const auto image = VLFilter::filterWithName("VLRandomGenerator")
@@ -119,7 +119,7 @@ TEST(Context, TellsWhatItsIntermediatesTook) {
   EXPECT_GE(VLContextCache::peakNonVolatileList()->count(), 1u);
 }
 
-TEST(Context, TellsWhoWantsToKnow) {
+TEST(Context, ReportsItsCreationToTheUsageHook) {
   std::string text;
   VLSetUsageEventHook([&](const std::string& name, const Ref<BWDictionary>& details) {
     text = name + " " + (*details)["contextMethod"]->description() + " " + (*details)["backing"]->description();
@@ -154,7 +154,7 @@ Bytes pixel(const Pixels& p, size_t x, size_t y) { return Bytes(p.at<uint8_t>(x,
 TEST(ContextRender, PutsPixelsWhereTheyBelong) {
   const auto context = VLContext::context();
   const auto image = positions(20);
-  // The top row comes first; the bounds are rounded down, and what the image doesn't cover is clear.
+  // The top row comes first. The bounds are rounded down, and pixels that the image doesn't cover are transparent.
   Pixels p(10, 10, kVLFormatRGBA8, 16);
   context->render(image, p.bytes.data(), static_cast<ptrdiff_t>(p.rowBytes), {15.5, 12.5, 10.9, 10.9}, p.format,
                   nullptr);
@@ -164,7 +164,7 @@ TEST(ContextRender, PutsPixelsWhereTheyBelong) {
   EXPECT_EQ(pixel(p, 0, 1), (Bytes{0, 0, 0, 0}));
   EXPECT_EQ(p.bytes[10 * 4 + 8], Pixels::kUntouched);  // between the rows
 
-  // The same picture from the bottom up.
+  // The same image from the bottom up.
   Pixels up(10, 10, kVLFormatRGBA8, 16);
   context->render(image, up.row<uint8_t>(9), -static_cast<ptrdiff_t>(up.rowBytes), {15, 12, 10, 10}, up.format,
                   nullptr);
@@ -172,7 +172,7 @@ TEST(ContextRender, PutsPixelsWhereTheyBelong) {
     EXPECT_EQ(Bytes(up.row<uint8_t>(9 - y), up.row<uint8_t>(9 - y) + 40),
               Bytes(p.row<uint8_t>(y), p.row<uint8_t>(y) + 40));
 
-  // Bounds address a surface as they do the image.
+  // The bounds are positions in the image and in the surface.
   const auto buffer = DQPixelBufferCreate(10, 10, 'BGRA');
   context->render(image, buffer, {2, 3, 4, 4}, nullptr);
   const auto* pixels = static_cast<const uint8_t*>(PlexaGetBaseAddress(buffer->plexa()));
@@ -181,7 +181,7 @@ TEST(ContextRender, PutsPixelsWhereTheyBelong) {
   EXPECT_EQ(Bytes(at(1, 6), at(1, 6) + 4), (Bytes{0, 0, 0, 0}));
 }
 
-TEST(ContextRender, ComputesAsUsualWhateverItsHostsNumbersNeed) {
+TEST(ContextRender, IgnoresTheFloatingPointModeOfTheApplication) {
   const auto image =
       VLColorKernel::kernelWithString(
           "kernel vec4 f(float zero) {\n"
@@ -257,8 +257,8 @@ TEST(ContextRender, LeavesMemoryAloneWhenItCannotRender) {
   }
 }
 
-// The bytes of a row can begin again at 0 where sizes from outside are as large as that.
-TEST(ContextRender, RefusesPicturesBeyondAllMemory) {
+// With such widths, the number of bytes in a row overflows.
+TEST(ContextRender, RefusesImagesBeyondAllMemory) {
   const auto context = VLContext::context();
   for (const double width : {0x1p59 + 0x1p16, 0x1p60 + 0x1p16, 0x1p62 + 0x1p16, 1e300}) {
     const LogCapture log;
@@ -407,7 +407,7 @@ TEST(Destination, StoresLumaAndChroma) {
 }
 
 // A recorder renders only what has changed on the screen. Pixels on both sides of an edge may share their chroma.
-TEST(Destination, HoldsPartsOfAnImageAsTheWhole) {
+TEST(Destination, LooksTheSameWhenRenderedInParts) {
   const auto context = VLContext::context();
   const LXRect changed{3, 5, 6, 3}, all{0, 0, 13, 11};
   const auto before = VLImage::redImage()->imageByCroppingToRect(all);
@@ -429,7 +429,7 @@ TEST(Destination, HoldsPartsOfAnImageAsTheWhole) {
   }
 }
 
-TEST(Destination, MixesWithWhatItHolds) {
+TEST(Destination, BlendsWithItsPreviousPixels) {
   const auto context = VLContext::context();
   const auto gray = [](double v) {
     const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
@@ -455,8 +455,8 @@ TEST(Destination, MixesWithWhatItHolds) {
   }
 }
 
-// Kernels that make something of a clear foreground, too, leave alone what lies beside the rectangle.
-TEST(Destination, MixesOnlyWhereARectangleLands) {
+// Kernels that return a colour for a transparent foreground, too, must not change pixels beside the rectangle.
+TEST(Destination, BlendsOnlyInsideTheRectangle) {
   const auto context = VLContext::context();
   const auto red = VLImage::redImage()->imageByCroppingToRect({10, 10, 1, 1});
   for (const bool inOwnSpace : {false, true}) {

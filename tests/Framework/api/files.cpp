@@ -91,7 +91,7 @@ TEST_P(LXImageOutput, RendersNowOrWhenPixelsAreRead) {
   EXPECT_FALSE(context->createLXImage(image, part, kVLFormatR8, sRGB));
 }
 
-TEST_P(LXImageOutput, GivesBlocksAsTheyAreAskedFor) {
+TEST_P(LXImageOutput, ReturnsBlocksAsRequested) {
   // Without a colour space, and with a rectangle whose upper rows lie beside the image.
   const auto image = VLImage::redImage()->imageByCroppingToRect({0, 0, 30, 10});
   const auto made = context->createLXImage(image, {0, 0, 30, 40}, kVLFormatRGBA8, nullptr, true);
@@ -113,7 +113,7 @@ TEST_P(LXImageOutput, GivesBlocksAsTheyAreAskedFor) {
   EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 35), (Values{0, 0, 255, 255}));
   EXPECT_EQ(pixel(LXImageCreateFromPlexa(surface), 3, 5), Values(4, 0));
 
-  // A format that no surface can be rendered in comes in blocks, without an error.
+  // If surfaces don't support a format, pixels come in blocks, without an error.
   const LogCapture log(BWLog::Error);
   const auto halves = context->createLXImage(image, {0, 0, 30, 40}, kVLFormatLAh, gray, true);
   EXPECT_FALSE(LXImageProviderCopyPlexa(halves->imageProvider(), nullptr));
@@ -121,7 +121,7 @@ TEST_P(LXImageOutput, GivesBlocksAsTheyAreAskedFor) {
   EXPECT_EQ(log.text(), "");
 }
 
-TEST_P(LXImageOutput, HandsOnUnchangedSources) {
+TEST_P(LXImageOutput, ReturnsUnchangedSourcesWithoutRendering) {
   const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const LXRect all{0, 0, 64, 48}, part{10, 20, 30, 15};
   const auto stored = [&](VLFormat format, const Ref<LXColorSpace>& space, uint8_t alpha = 255) {
@@ -174,8 +174,8 @@ TEST_P(LXImageOutput, HandsOnUnchangedSources) {
   }
 }
 
-// A player shows all its frames through a few surfaces.
-TEST_P(LXImageOutput, KeepsWhatAFrameShowed) {
+// Video players reuse a few surfaces for all frames.
+TEST_P(LXImageOutput, KeepsAFrameAfterItsSurfaceIsReused) {
   const auto frame = DQPixelBufferCreate(8, 6, 'BGRA');
   const auto show = [&](const Ref<VLImage>& image) { context->render(image, frame); };
   show(VLImage::redImage());
@@ -292,7 +292,7 @@ TEST_P(FileOutput, ReadsBackAsItWasWritten) {
   }
 }
 
-TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
+TEST_P(FileOutput, WithoutAFormatKeepsDepthAndChannelsOfAPhoto) {
   const auto gray = LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2);
   for (const auto& space : {sRGB, gray})
     for (const int bits : {8, 16})
@@ -311,8 +311,8 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatAPhotoHas) {
       }
 }
 
-// Who removes the metadata or adds a watermark means the pixels to stay as fine as they were.
-TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
+// Removing the metadata or adding a watermark must not reduce the bit depth.
+TEST_P(FileOutput, WithoutAFormatKeepsTheDepthOfItsSources) {
   const auto gray = VLImage::withColorR(0.5, 0.5, 0.5, 1)->imageByCroppingToRect({0, 0, 8, 8});
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const auto scan = VLImage::imageWithData(context->TIFFRepresentationOfImage(gray, kVLFormatRGBX16, sRGB));
@@ -341,7 +341,7 @@ TEST_P(FileOutput, WithoutAFormatKeepsWhatTheFilesBelowHave) {
                {bitmap(kVLFormatRGBAh, 8, sRGB), sRGB, 32, true},
                {mask, sRGB, 32, true},
                {small->imageByApplyingFilter("VLBlendWithMask", {{"inputMaskImage", mask}}), sRGB, 8, false},
-               {small, linear, 32, true},  // which is for values that whole numbers lack
+               {small, linear, 32, true},  // for values that integers can't hold
                {small, LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ), 16, false}};
   for (const auto& c : cases) {
     const auto file = LXImageSourceCreateWithData(context->TIFFRepresentationOfImage(c.image, kVLFormatNil, c.space));
@@ -358,8 +358,8 @@ Ref<VLImage> withWatermark(const Ref<VLImage>& photo) {
       ->imageBySettingProperties(photo->properties());
 }
 
-// Names of faces would stand on others.
-TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
+// Otherwise, names would be assigned to the wrong faces.
+TEST_P(FileOutput, CropsOmitTheFaceRegionsOfThePhoto) {
   using Tag = LXImageMetadataTag;
   const auto name = make<Tag>(Tag::Content{"http://r/", "r", "Regions", Tag::Kind::Text, "Ann"});
   const auto photo = LXImageDestinationCreate(kLXImageTypeJPEG);
@@ -388,7 +388,7 @@ TEST_P(FileOutput, CropsLeaveThePlacesOfThePhotoOut) {
   }
 }
 
-// Encoders mix colours over the edge, whatever lies there.
+// Encoders mix in the colours of the transparent pixels beside an edge.
 TEST_P(FileOutput, CutOutsKeepTheirColorsUpToTheEdge) {
   const auto context = newContext();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
@@ -408,7 +408,7 @@ TEST_P(FileOutput, CutOutsKeepTheirColorsUpToTheEdge) {
   }
 }
 
-// Heights, disparities and light beyond white; in spaces of the device as in those with a profile.
+// Such as heights, disparities and HDR light, in device spaces and in those with a profile.
 TEST_P(FileOutput, TIFFKeepsFloats) {
   const auto photo = VLImage::withColorR(1.5, 0.5, -0.25, 1)
                          ->imageByCroppingToRect({0, 0, 8, 8})
@@ -425,7 +425,7 @@ TEST_P(FileOutput, TIFFKeepsFloats) {
   }
 }
 
-// Whoever reads them as whole numbers again loses one to the smallest rounding.
+// An application that converts labels back to integers would notice the smallest rounding error.
 TEST_P(FileOutput, TIFFKeepsLabels) {
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearGray);
   constexpr size_t kSide = 64;
@@ -453,8 +453,9 @@ TEST_P(FileOutput, KeepsLightWithoutAlpha) {
   }
 }
 
-// As convolutions and sums make them. In a file of floats, alpha of 2 and more is taken for a map's.
-TEST_P(FileOutput, PixelsMoreThanOpaqueLeaveOthersAsTheyAre) {
+// Convolutions and sums can return an alpha above 1. If a file of floats has an alpha of 2 or more, readers take it for
+// data.
+TEST_P(FileOutput, AlphaAboveOneDoesntChangeOtherPixels) {
   const Pixels sum = floatPixels(8, 4, [](size_t x, size_t) { return RGBA{0.4, 0.3, 0.2, x ? 0.6 : 4}; });
   for (const VLFormat format : {kVLFormatRGBAf, kVLFormatRGBAh}) {
     const auto file = context->TIFFRepresentationOfImage(sum.image({{kVLImageColorSpace, sRGB}}), format, sRGB);
@@ -465,7 +466,7 @@ TEST_P(FileOutput, PixelsMoreThanOpaqueLeaveOthersAsTheyAre) {
   }
 }
 
-// The sun in OpenEXR files, too bright for a half.
+// The sun in OpenEXR files, too bright for a half float.
 TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
   const auto sky = floatPixels(32, 32, [](size_t x, size_t y) {
     const double light = std::hypot(x - 15.5, y - 15.5) < 6 ? INFINITY : 0.3;
@@ -482,8 +483,8 @@ TEST_P(FileOutput, ShowsInfiniteLightAsWhite) {
   }
 }
 
-// As programs write them where they have no colour.
-TEST_P(FileOutput, HidesWhatIsNoNumberUnderAPicture) {
+// Some programs write NaN or infinity where an image has no colour.
+TEST_P(FileOutput, HidesNaNAndInfinityUnderAnImage) {
   const auto odd = floatPixels(8, 8, [](size_t x, size_t) {
     const double light = x < 4 ? NAN : INFINITY;
     return RGBA{light, light, light, 1};
@@ -501,7 +502,7 @@ TEST_P(FileOutput, HidesWhatIsNoNumberUnderAPicture) {
   }
 }
 
-TEST_P(FileOutput, LeavesNoHalfFiles) {
+TEST_P(FileOutput, LeavesNoIncompleteFiles) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "picture.png");
   const auto nowhere = BWURL::fileURLWithPath(folder / "no/such/folder/picture.png");
@@ -523,11 +524,11 @@ TEST_P(FileOutput, LeavesNoHalfFiles) {
     EXPECT_FALSE(context->writePNGRepresentationOfImage(c.image, c.url, c.format, sRGB, nullptr, &error));
     EXPECT_EQ(error->code(), c.code) << error->localizedDescription();
   }
-  EXPECT_TRUE(LXImageSourceCreateWithURL(url));  // the old one is still whole
+  EXPECT_TRUE(LXImageSourceCreateWithURL(url));  // the old file is unchanged
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path), {}), 1);
 }
 
-TEST_P(FileOutput, PhotographsTellTheirLightAndTheirAlpha) {
+TEST_P(FileOutput, HEIFStoresTheLightLevelAndWhetherThereIsAlpha) {
   const auto photograph = [&](float headroom, double alpha) {
     const auto pixels = floatPixels(64, 64, [=](size_t x, size_t) { return RGBA{0.2, 0.2, 0.2, x == 63 ? alpha : 1}; });
     return context->HEIF10RepresentationOfImage(pixels.image({{kVLImageContentHeadroom, headroom}}),
@@ -553,7 +554,7 @@ TEST_P(FileOutput, PhotographsTellTheirLightAndTheirAlpha) {
 
 TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   const auto image = positions(10, 10, 255)->imageByApplyingTransform({1, 0, 0, 1, 100, 100});
-  // A bitmap of the client's, in gray: what isn't drawn becomes clear.
+  // A gray bitmap of the application's. Pixels that aren't drawn become transparent.
   LogCapture log;
   Pixels p(100, 100, kVLFormatL8);
   const auto own = VLBitmapContext::contextWithBitmap(p.bytes.data(), static_cast<ptrdiff_t>(p.rowBytes),
@@ -573,7 +574,7 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   EXPECT_FALSE(own->setBitmap(p.bytes.data(), 16, {0, 0, 1e6, 1}, p.format));
   EXPECT_TRUE(own->setBitmap(nullptr, 0, {}, p.format));
 
-  // One of the 2-D graphics layer: the image goes over what is there.
+  // A bitmap context of the 2-D graphics layer, whose pixels the image is composited over.
   std::vector<uint8_t> pixels(64 * 48 * 4, 77);
   const auto drawing = LXBitmapContextCreate(pixels.data(), {.width = 64,
                                                              .height = 48,
@@ -595,7 +596,7 @@ TEST_P(Drawing, GoesIntoTheContextsOwnBitmap) {
   EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
 }
 
-TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
+TEST_P(Drawing, ShowsPartialPixelsAtTheirPosition) {
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const auto ramp = floatPixels(20, 4, [](size_t x, size_t) { return RGBA{x / 20.0, 0, 0, 1}; });
   const auto image = ramp.image({{kVLImageColorSpace, linear}});
@@ -619,16 +620,18 @@ TEST_P(Drawing, ShowsPartsOfPixelsWhereTheyLie) {
     EXPECT_EQ(row[9 * 4 + 3], 0);
     EXPECT_EQ(row[110 * 4 + 3], 0);
     for (int x = 10; x < 110; x++) {
-      // Also at the ends, whose neighbours have a part in them: a view that is drawn in pieces shows no seams.
+      // The outermost pixels are interpolated with their neighbours, too, so a view that is drawn in parts shows no
+      // seams.
       const double place = from.x + (x - 9.5) * from.width / 100, mixed = std::clamp(place - 0.5, 0.0, 19.0);
-      const bool shows = place > 0 && place < 20;  // the picture ends as sharply as in the whole one
+      const bool shows = place > 0 && place < 20;  // the edge is as sharp as that of the whole image
       ASSERT_NEAR(row[x * 4], shows ? mixed / 20 : 0, 2e-3) << from.x << " " << x;
       ASSERT_NEAR(row[x * 4 + 3], shows, 1e-3) << from.x << " " << x;
     }
   }
 }
 
-// Where the red of a picture lies, and where the file tells of a face, as middles in shares from the top left.
+// The centre of an image's red pixels, and of the face in the file's metadata, as fractions of the size from the top
+// left.
 struct Places {
   LXPoint seen{}, told{};
 };
@@ -679,14 +682,14 @@ class Marks : public testing::Test {
       VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6})->imageByCompositingOverImage(green);
 };
 
-TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
+TEST_F(Marks, StayOnTheirFacesWhenTheImageIsRotated) {
   for (int stored = 1; stored <= 8; stored++) {
     const auto file = written(marked(picture, {0.2, 7 / 30.0}, stored));
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
     for (int turn = 1; turn <= 8; turn++) {
       SCOPED_TRACE(bwFormat("stored as %d, turned as %d", stored, turn));
       const auto asStored = VLImage::imageWithData(file), turned = asStored->imageByApplyingOrientation(turn);
-      // Who turns a photo back whose file told a wrong orientation.
+      // Applications may correct a photo whose file has a wrong orientation.
       const auto turnedAgain = upright->imageByApplyingOrientation(turn);
       const auto told = asStored->properties();
       told->set(kLXImagePropertyOrientation, turn);
@@ -696,20 +699,20 @@ TEST_F(Marks, StayOnWhatTheyMarkHoweverThePictureIsTurned) {
         EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
       }
     }
-    // Marks of a program's own lie where it says.
+    // An application's own marks are positions in the image that it passes.
     SCOPED_TRACE(stored);
     const Places made = marksIn(written(upright)), own = marksIn(written(marked(upright, made.seen, 0)));
     EXPECT_NEAR(made.told.x, made.seen.x, 1e-3);
     EXPECT_NEAR(made.told.y, made.seen.y, 1e-3);
     EXPECT_NEAR(own.told.x, own.seen.x, 1e-3);
     EXPECT_NEAR(own.told.y, own.seen.y, 1e-3);
-    // They are left out when the picture was mirrored since.
+    // Marks are omitted if the image was mirrored afterwards.
     const LXPoint elsewhere{0.4, 0.4};
     EXPECT_EQ(marksIn(written(marked(upright, elsewhere, 0)->imageByApplyingOrientation(2))).told.x, -1);
   }
 }
 
-// A page may have the photo's very size.
+// The page may be as large as the photo.
 TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
   const LXPoint at{0.2, 7 / 30.0};
   const auto ofFile = VLImage::imageWithData(written(marked(picture, at, 1))), ofProgram = marked(green, at, 0);
@@ -724,8 +727,8 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
   }
 }
 
-// Nobody knows where a warp has moved them.
-TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
+// A warp's kernel doesn't tell where it moves the marks.
+TEST_F(Marks, AreOmittedFromWarpedImagesButKeptWithLargeRegionsOfInterest) {
   const LXPoint at{0.2, 7 / 30.0}, middle{20, 15};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)))->imageByApplyingOrientation(3);
   const LXRect all = photo->extent();
@@ -764,7 +767,7 @@ TEST_F(Marks, AreLeftOutOfBentPicturesAndStayWhereKernelsReadFarAround) {
   for (const auto& c : cases) EXPECT_NEAR(marksIn(written(c.image)).told.x, c.x, 1e-3) << &c - cases;
 }
 
-TEST_F(Marks, StayInScaledAndBlurredPhotosAndLeaveTheirParts) {
+TEST_F(Marks, AreKeptInScaledAndBlurredPhotosButOmittedFromCrops) {
   const LXPoint at{0.2, 7 / 30.0};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)));
   for (const char* filter : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
@@ -782,7 +785,7 @@ TEST_F(Marks, StayInScaledAndBlurredPhotosAndLeaveTheirParts) {
   EXPECT_NEAR(marksIn(written(blurred->imageByCroppingToRect(photo->extent()))).told.x, at.x, 1e-3);
 }
 
-// A wrong position would be worse than none.
+// These are GeoTIFF tie points. A wrong position would be worse than none.
 TEST_F(Marks, OfMapsAreLeftOutOfPartsAndSmallerCopies) {
   constexpr uint16_t kTiePoints = 0x8482;
   const auto record = make<LXFileRecord>();

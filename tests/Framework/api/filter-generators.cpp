@@ -117,7 +117,7 @@ TEST(FilterGenerator, KeepsAllSettingsOfItsFilters) {
   EXPECT_NE(names.find("Stored+"), names.npos) << names;
 }
 
-TEST(FilterGenerator, KeepsTheColorsThatClientsAttach) {
+TEST(FilterGenerator, KeepsColorsInItsAttributesAndUserInfo) {
   const auto fill = VLFilter::filterWithName("VLConstantColorGenerator");
   const auto invert = VLFilter::filterWithName("VLColorInvert");
   const auto generator = make<VLFilterGenerator>();
@@ -136,7 +136,7 @@ TEST(FilterGenerator, KeepsTheColorsThatClientsAttach) {
 }
 
 // An input may have been cleared, or stand for several filters, each with a value of its own.
-TEST(FilterGenerator, KeepsWhatNoSingleValueTells) {
+TEST(FilterGenerator, KeepsInputsWithoutASingleValue) {
   const auto generator = make<VLFilterGenerator>();
   const auto bright = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", 1}});
   const auto dark = VLFilter::filterWithName("VLExposureAdjust", {{"inputEV", -2}});
@@ -220,7 +220,7 @@ TEST(FilterGenerator, KeepsValuesOfOtherClassesThanDeclared) {
   }
   VLFilter::unregisterFilterName("OldPhoto");
 
-  // What no file may make isn't written, nor read where somebody says that it belongs there.
+  // Objects of classes that files may not create are neither written nor read, even if the file declares their class.
   const LogCapture log;
   const auto other = make<VLFilterGenerator>();
   saved(VLFilter::filterWithName("Loose", {{"inputAny", other}}), "inputAny");
@@ -271,7 +271,7 @@ class Counted final : public VLFilter {
   static inline int made = 0;
 };
 
-TEST(FilterGenerator, MakesAnOutputOnceForAllThatItFeeds) {
+TEST(FilterGenerator, ComputesAnOutputOnceForAllItsConnections) {
   const auto timesMade = [](const Ref<VLFilter>& target, int connections) {
     const auto generator = make<VLFilterGenerator>();
     const auto counted = VLFilter::filterWithName("Counted");
@@ -285,7 +285,7 @@ TEST(FilterGenerator, MakesAnOutputOnceForAllThatItFeeds) {
     return Counted::made;
   };
   EXPECT_EQ(timesMade(VLFilter::filterWithName("VLColorInvert"), 1000), 1);
-  EXPECT_EQ(timesMade(nullptr, 2), 3);  // what feeds itself goes on from there
+  EXPECT_EQ(timesMade(nullptr, 2), 3);  // a filter that is connected to itself runs again for each connection
 }
 
 TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
@@ -299,7 +299,7 @@ TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
   EXPECT_FALSE(log.has("without the image of inputImage"));
 }
 
-TEST(FilterGenerator, WithoutItsOutputGivesNoPicture) {
+TEST(FilterGenerator, WithoutItsOutputGivesNoImage) {
   const TestFolder folder;
   const auto url = BWURL::fileURLWithPath(folder / "old.plist");
   const auto generator = make<VLFilterGenerator>();
@@ -323,7 +323,7 @@ TEST(FilterGenerator, RefusesAnArchiveOfSomethingElse) {
   EXPECT_THROW(bwUnarchivedObject({&VLFilterGenerator::class_}, *archive), BWException);
 }
 
-TEST(FilterGenerator, PutsNothingIntoItself) {
+TEST(FilterGenerator, IgnoresValuesThatWouldContainThemselves) {
   const auto generator = make<VLFilterGenerator>();
   const auto values = make<BWDictionary>();
   generator->connectObject(values, "", values, "itself");
@@ -338,7 +338,7 @@ TEST(FilterGenerator, PutsNothingIntoItself) {
   }
 }
 
-TEST(FilterGenerator, OfTooManyPartsIsRefused) {
+TEST(FilterGenerator, WithTooManyConnectionsIsRefused) {
   const auto generator = make<VLFilterGenerator>();
   const auto invert = VLFilter::filterWithName("VLColorInvert");
   const auto grow = [&](int count) {
@@ -349,7 +349,7 @@ TEST(FilterGenerator, OfTooManyPartsIsRefused) {
   grow(9'999);
   ASSERT_TRUE(generator->writeToURL(url));
   EXPECT_EQ(VLFilterGenerator::filterGeneratorWithContentsOfURL(url)->connections().size(), 9'999u);
-  // What nobody would read isn't written.
+  // A generator that would be refused when it is read isn't written.
   std::string text(BWData::withContentsOfFile(url->path())->text());
   grow(1);
   EXPECT_FALSE(generator->writeToURL(url));
@@ -373,7 +373,7 @@ std::string redPictureIn(const TestFolder& folder) {
   return path;
 }
 
-TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
+TEST(FilterGenerator, LoadsImagesWhosePathsItHas) {
   const TestFolder folder;
   const std::string path = redPictureIn(folder);
   const auto generator = make<VLFilterGenerator>();
@@ -385,12 +385,12 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
   const auto filter = generator->filter();
   EXPECT_EQ(filter->outputImage()->extent(), kRedPicture);
   EXPECT_EQ(filter->valueForKey("inputText")->description(), "a word");
-  // One that was saved finds them beside or below its own file, and nowhere else.
+  // A generator from a file finds images only in the file's folder and below.
   const auto inside = folder / "looks", below = inside + "/textures";
   std::filesystem::create_directories(below);
   std::filesystem::copy(path, below + "/red.png");
   std::filesystem::create_symlink(path, below + "/link.png");
-  const LogCapture log;  // of texts where images should be
+  const LogCapture log;  // catches the warnings about texts in place of images
   for (const auto& [file, named, isFound] : {std::tuple{folder / "look.plist", path, true},
                                              {folder / "look.plist", std::string("looks/textures/red.png"), true},
                                              {inside + "/look.plist", below + "/red.png", true},
@@ -405,14 +405,15 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
     EXPECT_EQ(static_cast<bool>(read->filter()->outputImage()), isFound) << file << " " << named;
     EXPECT_FALSE(archivedAndBack(read)->filter()->outputImage()) << file << " " << named;
   }
-  // One that somebody sends has no say in what is read here.
+  // An archive from outside must not choose which files are read.
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
   EXPECT_FALSE(sent->outputImage());
   EXPECT_EQ(sent->valueForKey("inputText")->description(), "a word");
 }
 
-// They would be shown to whoever wrote the archive. What the program's own graph names is loaded all the same.
-TEST(FilterGenerator, LoadsNoPicturesThatAnArchiveNamesForTheProgramsFilters) {
+// Otherwise, the author of an archive could see the user's images. Paths in the application's own graph are still
+// loaded.
+TEST(FilterGenerator, LoadsNoImagesThatAnArchivePassesToRegisteredFilters) {
   const TestFolder folder;
   const std::string path = redPictureIn(folder);
   const auto registered = [](const char* name, const Any& from, const char* key, const Ref<VLFilter>& to) {
@@ -424,7 +425,7 @@ TEST(FilterGenerator, LoadsNoPicturesThatAnArchiveNamesForTheProgramsFilters) {
     return VLFilter::filterWithName(name);
   };
   const auto stored = [] { return VLFilter::filterWithName("Stored"); };
-  const LogCapture log;  // of texts where pictures should be
+  const LogCapture log;  // catches the warnings about texts in place of images
   const auto framed = registered("Framed", path, "", stored());
   const auto passing = registered("Passing", stored(), "inputImage", stored());
   const auto around = registered("Around", passing, "inputImage", stored());

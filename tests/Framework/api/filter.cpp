@@ -1,4 +1,4 @@
-// Filter classes as clients write and use them.
+// Filter classes as applications write and use them.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -46,7 +46,7 @@ Ref<BWObject> at(const Ref<VLFilter>& f, const char* input, const char* attribut
   return (*as<BWDictionary>((*f->attributes())[input]))[attribute];
 }
 
-TEST(Filter, FollowsFromItsDeclaration) {
+TEST(Filter, HasTheInputsAndDefaultsOfItsDeclaration) {
   const auto f = VLFilter::filterWithName("Centered");
   EXPECT_EQ(f->inputKeys(), (std::vector<std::string>{"inputImage", "inputRadius", "inputCenter", "inputCorner",
                                                       "inputTransform", "inputText"}));
@@ -105,7 +105,7 @@ TEST(Filter, MayDeclareAParentsInputAgainAndNameItsOwnFreely) {
   EXPECT_EQ(at(f, "mix", kVLAttributeDisplayName)->description(), "mix");
 }
 
-TEST(Filter, CopiesAreApart) {
+TEST(Filter, CopiesAreIndependent) {
   const auto f = VLFilter::filterWithName("Centered", {{"inputRadius", 7}});
   f->setName("mine");
   f->setEnabled(false);
@@ -146,7 +146,7 @@ TEST(Filter, VersionsAreStoredWithTheDefaults) {
   EXPECT_FALSE(VLFilter::filterWithName("Plain")->valueForKey(kVLInputVersionKey));
 }
 
-TEST(Filter, Describes) {
+TEST(Filter, DescribesItself) {
   const auto f = VLFilter::filterWithName("Plain");
   EXPECT_EQ(f->description(), bwFormat("<Plain: %p inputImage=nil inputRadius=5>\n", f.get()));
   const auto c = VLFilter::filterWithName("Centered");
@@ -176,7 +176,7 @@ TEST(Filter, AppliesKernels) {
   EXPECT_EQ(extentFor({{kVLApplyOptionExtent, rectangle(10)}, {kVLApplyOptionDefinition, rectangle(20)}}),
             (LXRect{0, 0, 20, 20}));
 
-  // Which part of its image the kernel reads, the filter says.
+  // The filter returns the kernel's region of interest.
   const auto regionFor = [&](const Ref<BWDictionary>& options) {
     return filter->apply(kernel, arguments, options)->_internalRepresentation()->roi_of_child({0, 0, 4, 4}, 0);
   };
@@ -201,12 +201,12 @@ TEST(Registry, AsksConstructorsFirst) {
   VLFilter::registerFilterName(
       "Plain", [](std::string_view) { return nullptr; },
       {{kVLAttributeFilterCategories, categories}, {"inputRadius", BWDictionary::of({{kVLAttributeMax, 9}})}});
-  categories->push_back(kVLCategorySharpen);  // its client goes on with the list
+  categories->push_back(kVLCategorySharpen);  // the application may change its list later
   EXPECT_FALSE(VLFilter::filterWithName("Plain"));
   const auto blurs = VLFilter::filterNamesInCategory(kVLCategoryBlur);
   EXPECT_NE(std::find(blurs.begin(), blurs.end(), "Plain"), blurs.end());
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategory(kVLCategorySharpen), "Plain"), 0);
-  // What was registered goes over what the class declares, entry by entry.
+  // Registered attributes override the class's, entry by entry.
   EXPECT_EQ(at(make<Plain>(), "inputRadius", kVLAttributeMax)->intValue(), 9);
   EXPECT_EQ(at(make<Plain>(), "inputRadius", kVLAttributeDefault)->intValue(), 5);
   VLFilter::unregisterFilterName("Plain");
@@ -215,7 +215,7 @@ TEST(Registry, AsksConstructorsFirst) {
   EXPECT_EQ(told, 1);
 }
 
-TEST(Registry, CallsWhatClientsGaveItOnlyAsLongAsTheyLetIt) {
+TEST(Registry, CallsObserversAndConstructorsOnlyUntilTheyAreRemoved) {
   std::latch begun(1);
   std::atomic<bool> ended{false};
   auto handle = VLFilter::observeRegistrations([&](const std::string&) {
@@ -223,7 +223,7 @@ TEST(Registry, CallsWhatClientsGaveItOnlyAsLongAsTheyLetIt) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     ended = true;
   });
-  // Objects that come back as they end, when they are replaced and when they are dropped.
+  // These objects call the registry from their destructor, when they are replaced and when they are unregistered.
   int released = 0;
   const auto registerOne = [&] {
     const std::shared_ptr<void> last(nullptr, [&](void*) { released++, VLFilter::unregisterFilterName("none"); });
@@ -249,7 +249,7 @@ TEST(Registry, ListsBuiltInFiltersByCategory) {
   const auto privates = VLFilter::filterNamesInCategories({kVLCategoryTavrinPrivate, kVLCategoryColorAdjustment});
   EXPECT_EQ(std::count(privates.begin(), privates.end(), "VLOpacity"), 1);
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLColorControls"), "Color Controls");
-  const LogCapture log;  // of programs that ask whether there is one
+  const LogCapture log;  // applications may ask whether a filter exists
   EXPECT_FALSE(VLFilter::filterWithName("NoSuchFilter"));
   EXPECT_EQ(log.text(), "");
   EXPECT_EQ(VLFilter::localizedNameForFilterName("NoSuchFilter"), "");

@@ -7,7 +7,7 @@ namespace {
 
 using namespace formats;
 
-// One that leaves nothing to the GPU, not even large pictures.
+// Returns a context that renders everything in software, even large images.
 Ref<VLContext> software(const Ref<BWDictionary>& options = {{kVLContextName, "test"}}) {
   return softwareContext(options);
 }
@@ -38,8 +38,8 @@ TEST(BothRenderers, ReadEveryFormat) {
   }
 }
 
-// Also where the code for 0 is another number, and where colours are luma and chroma.
-TEST(BothRenderers, StoreWhatIsNoNumberAsBlack) {
+// Also in formats that store black as another value than 0, and in those with luma and chroma.
+TEST(BothRenderers, StoreNaNAsBlack) {
   const auto plain = [](float v) {
     return floatPixels(8, 8, [=](size_t, size_t) { return RGBA{v, v, v, 1}; }).image();
   };
@@ -89,7 +89,7 @@ TEST(BothRenderers, ReadPartsOfEveryFormatAsTheWhole) {
     });
 }
 
-// Whatever can be written as a bitmap can be read as one, in place or through a provider, and so be blended onto.
+// Renders that blend read their destination, in place or through a provider.
 TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
   const auto color = VLImage::withColorR(0.9, 0.5, 0.25, 2.0 / 3)->imageByCroppingToRect({0, 0, 8, 8});
   for (const auto& context : {VLContext::context(), software()})
@@ -106,7 +106,7 @@ TEST(BothRenderers, ReadTheColorsThatTheyWrote) {
         const VL::SettingOverride setting("VL_PLEXA_WRAPPING", wraps);
         EXPECT_TRUE(to->imageRepresentation());
         got.render(context, to->imageRepresentation(), {4, 4});
-        if (!VL::format_has_alpha(format)) continue;  // the colour lies over black, in one space or another
+        if (!VL::format_has_alpha(format)) continue;  // here, the colour is blended with black
         for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], want.at<float>(0, 0)[i], 0.02) << wraps;
       }
       return true;
@@ -148,9 +148,9 @@ TEST(BothRenderers, WriteEveryFormatFromEveryFormOfProgram) {
   }
 }
 
-// As the same pictures in a frame that is full. They begin in black, like what is clear, lest chroma tell the two
-// apart.
-TEST(BothRenderers, WritePicturesThatBeginBetweenPixelsWhereTheyLie) {
+// The result equals the same image composited onto a full frame. The image has a black border, because chroma would
+// otherwise differ from that of transparent pixels.
+TEST(BothRenderers, WriteImagesBetweenPixelsAtTheirPosition) {
   const auto moved = colors(37, 19)
                          ->imageByCroppingToRect({4, 4, 33, 15})
                          ->imageByCompositingOverImage(VLImage::blackImage()->imageByCroppingToRect({0, 0, 37, 19}))
@@ -169,7 +169,7 @@ TEST(BothRenderers, WritePicturesThatBeginBetweenPixelsWhereTheyLie) {
 }
 
 // Pixels that share their chroma may lie in two runs of a row, two bands of rows, or two tiles.
-TEST(BothRenderers, ShareChromaInLargePictures) {
+TEST(BothRenderers, ShareChromaInLargeImages) {
   const auto cpu = software();
   for (const VL::PixelFormat format : {VL::kVLFormatYCC420v, VL::kVLFormatYCC422f, VL::kVLFormatYCC420f10})
     for (const auto& [width, height] : {std::pair<size_t, size_t>{702, 500}, {1153, 651}, {1, 1}, {1, 300}})
@@ -186,7 +186,7 @@ TEST(BothRenderers, ShareChromaInLargePictures) {
       }
 }
 
-// What both are compared by is right: chroma is the mean of the pixels that are there, and others keep their luma.
+// Tests the values that both renderers agree on: chroma is the average of the drawn pixels, and others keep their luma.
 TEST(BothRenderers, KeepColorsToTheEdgeOfOddRectangles) {
   for (const auto& context : {VLContext::context(), software()}) {
     Memory memory(Kind::Surface, VL::kVLFormatYCC420f, 8, 8), before(Kind::Surface, VL::kVLFormatYCC420f, 8, 8);
@@ -203,7 +203,7 @@ TEST(BothRenderers, KeepColorsToTheEdgeOfOddRectangles) {
   }
 }
 
-// Results between programs are kept in 8 bits, with the sRGB curve, which textures undo as they are sampled.
+// Intermediates may have 8 bits with the sRGB curve, which textures decode as they are sampled.
 TEST(BothRenderers, AgreeOnIntermediatesOfEveryWorkingFormat) {
   const auto image = colors(64, 40)
                          ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -0.5}})

@@ -1,4 +1,4 @@
-// Gain maps make a picture as bright as the display can show it.
+// Gain maps make an image as bright as the display can show it.
 #include "Basework/Null.h"
 #include "Codexa/Metadata.h"
 #include "Mediary/PicturePixels.h"
@@ -7,7 +7,7 @@
 
 namespace {
 
-// The values of a gain map that are not those of a map from 1 to 4 times the light.
+// Returns a gain map that brightens up to 4 times, apart from the given values.
 Ref<VLImage> gainMap(std::vector<std::pair<std::string, std::string>> other) {
   std::map<std::string, std::string> values = {{"Version", "1"},
                                                {"BaseHeadroom", "0"},
@@ -45,7 +45,7 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
     EXPECT_NEAR(firstValue(bright, 7), firstValue(base) * c.gain, 1e-3) << c.headroom;
   }
   EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(gainMap({}), 2)->contentHeadroom(), 2);
-  // No farther than light can be held.
+  // The headroom is limited, so that no value becomes infinite.
   const auto glaring = gainMap({{"AlternateHeadroom", "200"}, {"ChannelMetadata[0].GainMapMax", "200"}});
   EXPECT_FLOAT_EQ(base->imageByApplyingGainMap(glaring)->contentHeadroom(), 65536);
   for (const auto& map : {glaring, gainMap({{"ChannelMetadata[0].BaseOffset", "3e38"}})})
@@ -63,7 +63,7 @@ TEST(GainMaps, BrightenUpToAHeadroom) {
   EXPECT_TRUE(log.has("its gamma is no power that a curve can have."));
 }
 
-TEST(GainMaps, AreLaidOverThePhotoWhereverItIs) {
+TEST(GainMaps, FollowThePositionOfThePhoto) {
   const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 8, 4});
   const auto map = gainMap({});
   const auto moved = [](const Ref<VLImage>& image, double x) {
@@ -76,8 +76,9 @@ TEST(GainMaps, AreLaidOverThePhotoWhereverItIs) {
   }
 }
 
-// What is clear stays so, though black gets light by the offsets, and the rim of a map that was turned counts whole.
-TEST(GainMaps, GiveLightToWhatIsCoveredAlone) {
+// The offsets brighten black, but must not brighten transparent pixels. Partly covered pixels at a map's edge count
+// fully.
+TEST(GainMaps, DontBrightenTransparentPixels) {
   const auto part = [](double gray, double alpha) {
     return VLImage::withColorR(gray, gray, gray, alpha)->imageByCroppingToRect({0, 0, 2, 1});
   };
@@ -98,7 +99,7 @@ TEST(GainMaps, GiveLightToWhatIsCoveredAlone) {
   }
 }
 
-TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
+TEST(GainMaps, WithoutAHeadroomTakeItFromTheCamerasNotes) {
   const auto base = VLImage::withColorR(0.25, 0.25, 0.25, 1)->imageByCroppingToRect({0, 0, 2, 1});
   const auto noted = [&](Any a, Any b) {
     return base->imageBySettingProperties(
@@ -121,7 +122,7 @@ TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
   EXPECT_NEAR(firstValue(photo->imageByApplyingGainMap(plain)), firstValue(base) * std::exp2(1.7), 1e-3);
   EXPECT_NEAR(firstValue(photo->imageByApplyingGainMap(plain, 2)), firstValue(base) * 2, 1e-3);
   EXPECT_EQ(photo->imageByApplyingGainMap(plain, 0.5), photo);
-  // Files without a camera's notes say it themselves.
+  // Files without a camera's notes have the headroom in the map's metadata.
   EXPECT_NEAR(
       firstValue(base->imageByApplyingGainMap(map({{"HDRGainMapVersion", "131072"}, {"HDRGainMapHeadroom", "3"}}))),
       firstValue(base) * 3, 1e-3);
@@ -132,7 +133,7 @@ TEST(GainMaps, OfOneStrengthTakeItFromTheCamera) {
   EXPECT_TRUE(log.has("GainMap version value was not supported."));
 }
 
-TEST(GainMaps, OfImageFilesExpandThePicture) {
+TEST(GainMaps, OfImageFilesExpandTheImage) {
   const auto metadata = LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap",
                                                         {{"HDRGainMapVersion", "65536"}, {"HDRGainMapHeadroom", "4"}});
   const auto info = RQInfoWithPixelBuffer(buffer('L008', {255, 255}), metadata);

@@ -102,15 +102,15 @@ TEST(ContextChoice, TakesTheCallersDeviceOrQueue) {
   EXPECT_EQ(shadow->_CPUShadow(), shadow);
 }
 
-TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
+TEST(ContextChoice, UsesTheCPUWhereItIsFaster) {
   const auto telling =
       VLImage::imageForRenderingWithQuarn(VLImage::withColorR(1, 1, 1, 1), VLImage::withColorR(0, 0, 0, 1));
   const struct {
     Any software;
     size_t width, height;
     bool onDevice;
-    double blur = 0;       // which makes far more than is asked for
-    double smoothing = 0;  // which makes little more, but reads dozens of pixels for each
+    double blur = 0;       // needs far more pixels than are requested
+    double smoothing = 0;  // needs few more, but reads dozens for each
   } cases[] = {{2, 512, 512, false},       {2, 600, 600, true},       {true, 600, 600, false}, {2, 40000, 20, true},
                {false, 8, 8, true},        {false, 40000, 2, true},   {2, 40, 40, false, 5},   {2, 40, 40, true, 200},
                {2, 400, 400, false, 0, 3}, {2, 400, 400, true, 0, 25}};
@@ -124,7 +124,7 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
         << c.width << " " << c.blur << " " << c.smoothing;
   }
 
-  // It has the settings of the moment.
+  // The CPU's context gets the current settings.
   const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
   const auto gray = VLImage::imageWithColor(VLColor::colorWithRed(0.5, 0.5, 0.5));
   Pixels p(600, 600, kVLFormatRGBA8);
@@ -133,7 +133,7 @@ TEST(ContextChoice, LeavesToTheShadowWhatItDoesBetter) {
   EXPECT_NEAR(p.render(context, gray).bytes[0], 128, 1);
 }
 
-TEST(DeviceRender, ReachesMemoryThatNoSurfaceCanShow) {
+TEST(DeviceRender, WritesToMemoryThatNoSurfaceCanWrap) {
   const auto context = exactContext();
   Pixels p(8, 2, kVLFormatRGBAf, kPlexaMaximumBytesPerRow);
   expectFloats(p.render(context, VL::testPicture()).bytes.data(), p.rowBytes, 8, 2, true, testColor);
@@ -161,7 +161,7 @@ TEST(Textures, AreWrittenAndRead) {
   expectRendered(context, halved(halved(image)), kWidth, kHeight, half(half(plain({1, 0, 0, 1}))));
 }
 
-TEST(Textures, ShowPicturesThatBeginBetweenPixelsWhereTheyLie) {
+TEST(Textures, ShowImagesBetweenPixelsAtTheirPosition) {
   const auto moved = VL::testPicture()->imageByApplyingTransform({1, 0, 0, 1, 3.6, 1.4});
   for (const auto& context : {exactContext(), softwareContext(exactOptions())}) {
     const auto alone = newSurface(), full = newSurface();
@@ -193,7 +193,7 @@ TEST(ContextChoice, SetsNoLimitForALargestTextureOfZero) {
   }
 }
 
-TEST(Textures, AreTimedWithoutWaitingForTheClientsCommands) {
+TEST(Textures, AreTimedWithoutWaitingForTheApplicationsCommands) {
   const VL::SettingOverride file("VL_LOG_FILE", "oslog"), tree("VL_PRINT_TREE", "dump-timing");
   const LogCapture log;
   const auto context = exactContext();
@@ -231,7 +231,7 @@ TEST(Textures, AreReadAsTheOptionsSay) {
     const auto texture = device()->newTextureWithDescriptor({.pixelFormat = c.format, .width = 1, .height = 2},
                                                             CreateSurface(1, 2, 0, 'BGRA', true), 0);
     texture->replaceRegion({{}, {1, 2, 1}}, bytes, 4);
-    // Clear beside it, whether it has alpha or not.
+    // Transparent beside the texture, whether it has alpha or not.
     for (const auto& context : {VLContext::contextWithOptions(inFloats), softwareContext(inFloats)})
       expectRendered(context, VLImage::imageWithQRNTexture(texture, c.options), 2, 2, [&](int x, int y) {
         return x ? vec4{} : y ? c.top : c.bottom;
@@ -239,7 +239,7 @@ TEST(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
-// Frames of films and windows often have 0 where others have alpha.
+// Frames of videos and windows often have 0 in place of alpha.
 TEST(Destination, KeepsTheColorsOfFramesWithoutAlpha) {
   const auto context = VLContext::context();
   const auto surface = CreateSurface(4, 4, 0, 'BGRA', true);
@@ -270,9 +270,9 @@ TEST(Destination, KeepsTheColorsOfFramesWithoutAlpha) {
   }
 }
 
-// The texture of the first decodes its texels, whose dark light needs more than bytes. The second has only numbers,
-// which a curve would change.
-TEST(Textures, AndNumbersAreKeptBetweenPassesAsTheyAre) {
+// The first case has sRGB texels, whose dark colours need more than 8 bits once they are linear. The second has data
+// without a colour space, which a curve would change.
+TEST(Textures, AndDataAreKeptExactlyBetweenPasses) {
   constexpr size_t kWidth = 64, kHeight = 4, kCount = kWidth * kHeight;
   std::vector<uint8_t> numbers(kCount), tones(4 * kCount, 255), got(4 * kCount);
   for (size_t i = 0; i < kCount; i++) {
@@ -337,8 +337,8 @@ TEST(Textures, AreAskedForOnceAndBlendedInto) {
   expectTexture(texture, [&](int x, int y) { return once(x, y) * (2 - once(x, y).w); }, true);
 }
 
-// Others than the device's fill and read the surface below.
-TEST(Textures, HoldTheSamePictureForEveryRenderer) {
+// Renderers other than the device write and read the texture's surface.
+TEST(Textures, HoldTheSameImageForEveryRenderer) {
   const auto right = VL::picture(kWidth / 2, kHeight, [](int x, int y) {
                        return testColor(x + kWidth / 2, y);
                      })->imageByApplyingTransform({1, 0, 0, 1, kWidth / 2, 0});
@@ -363,7 +363,7 @@ TEST(Textures, HoldTheSamePictureForEveryRenderer) {
   }
 }
 
-// Which says what their bytes mean, not that of the surface below.
+// The texture's format defines the bytes, not the format of its surface.
 TEST(Textures, HaveTheirOwnFormatForEveryRenderer) {
   const struct {
     uint32_t format, surface;
@@ -447,7 +447,7 @@ TEST(Conversions, RunOnTheDeviceWhenTheSettingAsks) {
   }
 }
 
-TEST(LaterWork, WhatAClientHasNotCommittedIsNotTakenForDone) {
+TEST(LaterWork, UncommittedPassesAreNotCached) {
   const auto context = exactContext();
   const auto source = floatPixels(kWidth, kHeight, [](size_t, size_t) { return RGBA{1, 1, 1, 1}; }).image();
   const auto texture = newTexture(kWidth, kHeight);
@@ -464,13 +464,13 @@ TEST(LaterWork, WhatAClientHasNotCommittedIsNotTakenForDone) {
   expectRendered(context, image, kWidth, kHeight, expected);
   context->clearCaches();
   const auto task = context->startTaskToRender(image, VLRenderDestination::withQRNTexture(texture, late));
-  late = nullptr;  // never
+  late = nullptr;  // never committed
   Ref<BWError> error;
   EXPECT_FALSE(task->waitUntilCompleted(&error));
   EXPECT_TRUE(error);
   const int64_t all = passesInto(image);
   expectTexture(texture, expected);
-  EXPECT_LT(passesInto(image), all);  // but what was committed is kept
+  EXPECT_LT(passesInto(image), all);  // committed passes are cached
 }
 
 TEST(LaterWork, SurfacesWaitForIt) {
@@ -484,7 +484,7 @@ TEST(LaterWork, SurfacesWaitForIt) {
   };
   startFilling(1)->waitUntilCompleted();
 
-  // Readers get the new pixels, not what they kept of the old ones; in whole and in part.
+  // Readers get the new pixels, not cached ones, both of the whole image and of a part.
   float v = 0;
   for (const auto& reader : others)
     for (const int width : {kWidth, 8}) {
@@ -501,7 +501,7 @@ TEST(LaterWork, SurfacesWaitForIt) {
     expectSurface(surface, plain({1, 1, 1, 1}));
   }
 
-  // A writer waits for those who read.
+  // A writer waits for readers.
   const auto texture = newTexture(kWidth, kHeight);
   Gate gate(queue);
   const auto task = context->startTaskToRender(image, VLRenderDestination::withQRNTexture(texture));
@@ -513,7 +513,7 @@ TEST(LaterWork, SurfacesWaitForIt) {
   expectTexture(texture, half(half(plain({1, 1, 1, 1}))));
 }
 
-TEST(LaterWork, KeepsWhatItNeeds) {
+TEST(LaterWork, KeepsItsContextAndImagesAlive) {
   const auto queue = device()->newCommandQueue();
   const auto texture = newTexture(kWidth, kHeight);
   {
@@ -569,7 +569,7 @@ TEST(LaterWork, ThreadsShareContextsAndImages) {
   for (auto& thread : threads) thread.join();
 }
 
-TEST(MemoryLimit, IsMetWithIntermediatesThatWouldLikeToBeWhole) {
+TEST(MemoryLimit, IsMetWithInsertedIntermediates) {
   const auto whole = halved(VL::testPicture(300, 200))->imageByInsertingIntermediate();
   const auto image = halved(halved(whole)->imageByInsertingIntermediate())->imageByCompositingOverImage(whole);
   for (const int megabytes : {2, 3})
@@ -578,8 +578,8 @@ TEST(MemoryLimit, IsMetWithIntermediatesThatWouldLikeToBeWhole) {
     });
 }
 
-// Also where it has but one tile, where its passes are with the device already, and where a file is made of it, which a
-// context of its own renders.
+// Also with a single tile, with passes that the device has already, and when a file is written, which uses another
+// context.
 TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
   constexpr size_t kSide = 600;
   const Ref<VLContext> contexts[] = {exactContext(), softwareContext(exactOptions(nullptr)),
@@ -623,7 +623,7 @@ TEST(LaterWork, AnAbortedRenderEndsBeforeItsNextPass) {
     }
 }
 
-// A picture of many parts may take longer to plan than to render.
+// An image of many parts may take longer to plan than to render.
 TEST(LaterWork, AnAbortedRenderPlansNoFurther) {
   const auto context = exactContext();
   constexpr int kParts = 256, kPart = 4096, kBeforeAbort = 20;
@@ -647,8 +647,8 @@ TEST(LaterWork, AnAbortedRenderPlansNoFurther) {
   EXPECT_LT(asked, 2 * kBeforeAbort);
 }
 
-// A client's kernel takes a while to become a program, and the render lets go of the frame that it reads.
-TEST(LaterWork, WhatWasAbortedWhileItWasNewCanBeRendered) {
+// The aborted render has begun to compile the application's kernel, and has released the frame that the kernel reads.
+TEST(LaterWork, AnAbortedFirstRenderCanBeRepeated) {
   const auto context = exactContext();
   bool aborts = false;
   const auto newTitle = [&] {

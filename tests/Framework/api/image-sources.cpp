@@ -1,4 +1,4 @@
-// Images from pictures, buffers and files: which pixels come out, and what is refused.
+// Images from LXImages, buffers and files: which pixels come out, and what is refused.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -24,7 +24,7 @@
 
 namespace {
 
-TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
+TEST(Images, ShowTheirPixelsHoweverTheyAreRead) {
   const Ref<BWDictionary> now = {{kVLImageCacheImmediately, true}}, later = {{kVLImageCacheImmediately, false}};
   expectPicture(VLImage::imageWithLXImage(picture()), "in memory");
   expectPicture(VLImage::imageWithLXImage(pictureOnDemand(), now), "at once");
@@ -48,8 +48,9 @@ TEST(Pictures, ShowTheirPixelsHoweverTheyAreRead) {
   EXPECT_TRUE(log.has("failed because the LXImage is nil."));
 }
 
-// Those without alpha repeat their edge by themselves, and what is left of their last pixels must still show only once.
-TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
+// Files without alpha repeat their edge pixels while they are reduced. Their last, partial pixels must still fade only
+// once.
+TEST(Images, FadeOnceWhenTheyAreReducedWhileDecoding) {
   Pixels white(517, 389, kVLFormatRGBX8);
   std::ranges::fill(white.bytes, 255);
   const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
@@ -60,7 +61,7 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
     EXPECT_NEAR(p.at<float>(0, 50)[3], 1 - shift, 0.002);
     EXPECT_NEAR(p.at<float>(50, 0)[3], 0.25 + shift, 0.002);
   }
-  // The first transform gives just what was read, which ends between pixels as well.
+  // The first transform is done while the file is decoded. Its result ends between pixels as well.
   const auto fitted = photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0}, true)
                           ->imageByApplyingTransform({0.8, 0, 0, 0.8, 0, 0}, true);
   const Pixels p = Pixels(207, 156, kVLFormatRGBAf).render(context(), fitted);
@@ -68,8 +69,8 @@ TEST(Pictures, FadeOnceWhereTheyAreReadSmaller) {
   EXPECT_NEAR(p.at<float>(50, 0)[3], 0.6, 0.002);
 }
 
-// A service shows each photo once: the next one finds the memory of those that are gone.
-TEST(Pictures, ThatAreDecodedLaterLeaveNothingBehind) {
+// A service renders each photo once, so the next photo must be able to reuse the memory.
+TEST(Images, ThatAreDecodedLaterLeaveNothingBehind) {
   Pixels white(1100, 700, kVLFormatRGBX8);
   const auto file = context()->PNGRepresentationOfImage(white.image(), kVLFormatRGBX8, sRGB());
   for (const double scale : {1.0, 0.25}) {
@@ -86,7 +87,7 @@ TEST(Pictures, ThatAreDecodedLaterLeaveNothingBehind) {
 }
 
 // In a file, in memory and with a mask, decoded at once or later.
-TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
+TEST(Images, AreMultipliedWithAlphaOnceAtMost) {
   const uint8_t pixel[] = {64, 64, 64, 128};
   const auto drawing = [&](LXBitmapInfo alpha) {
     return LXImageCreate({.width = 1, .height = 1, .bytesPerRow = 4, .colorSpace = sRGB(), .bitmapInfo = alpha},
@@ -117,7 +118,7 @@ TEST(Pictures, AreMultipliedWithAlphaOnceAtMost) {
 }
 
 // Large files are decoded later than small ones.
-TEST(Pictures, HeedTheirOptionsWheneverTheyAreDecoded) {
+TEST(Images, HeedTheirOptionsWheneverTheyAreDecoded) {
   const auto half = VLImage::withColorR(1, 1, 1, 0.5)->imageByCroppingToRect({0, 0, 1, 1});
   const auto file = context()->PNGRepresentationOfImage(half, kVLFormatRGBA8, sRGB());
   for (const bool now : {false, true}) {
@@ -130,7 +131,7 @@ TEST(Pictures, HeedTheirOptionsWheneverTheyAreDecoded) {
 }
 
 // A constant such as kLXColorSpaceSRGB is easily taken for the space.
-TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
+TEST(Images, KeepTheirColorSpaceIfTheyAreOnlyGivenItsName) {
   const auto gray = VLImage::grayImage()->imageByCroppingToRect({0, 0, 1, 1});
   const auto file = context()->PNGRepresentationOfImage(gray, kVLFormatRGBA8, sRGB());
   const auto frame = DQPixelBufferCreate(1, 1, 'BGRA');
@@ -145,14 +146,14 @@ TEST(Pictures, KeepTheirOwnSpaceWhereTheyAreGivenAMereName) {
   EXPECT_TRUE(log.has("\"LXColorSpace\" takes an LXColorSpace")) << log.text();
 }
 
-// A file whose pixels aren't kept is read as small as a render needs it, and nobody sees a difference.
-TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
+// Files that aren't cached are decoded only as large as a render needs them, without a visible difference.
+TEST(Images, FromFilesAreDecodedAsSmallAsTheyAreDrawn) {
   constexpr size_t kWide = 1003, kHigh = 1549;
   uint8_t* b;
   const auto data = BWData::withLength(kWide * kHigh * 4, &b);
   for (size_t i = 0; i < kWide * kHigh; i++) {
     const size_t x = i % kWide, y = i / kWide;
-    const bool line = x / 3 % 5 == 0 || y % 7 < 2;  // whose mean light differs from its mean value
+    const bool line = x / 3 % 5 == 0 || y % 7 < 2;  // the average light of lines differs from their average value
     const uint8_t c[] = {static_cast<uint8_t>(line ? 0 : 255 - x / 5), static_cast<uint8_t>(line ? y / 7 : 250), 40, 0};
     std::copy_n(c, 4, b + 4 * i);
   }
@@ -188,14 +189,14 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
       const auto shown = [&](bool now) {
         const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}, {kVLImageFlipped, flipped}});
         const auto placed = photo->imageByApplyingTransform(c.before);
-        // How pixels are mixed is for the one to say who mixes them.
+        // The transform that reduces the image also chooses the quality.
         const auto small = (endless ? placed->imageByClampingToExtent() : placed)
                                ->imageByApplyingTransform(c.transform, !c.rough)
                                ->imageByApplyingTransform(c.after);
         const auto inUse = [] { return static_cast<int64_t>(LXImageSourceGetBytesInUse()); };
-        const int64_t before = inUse();  // the last picture may still go meanwhile
+        const int64_t before = inUse();  // signed, because the previous image may be released meanwhile
         const Pixels p = Pixels(120, 120, kVLFormatRGBA8).render(context(), small, {}, sRGB());
-        const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // of pixels, in halves
+        const bool repeatsParts = endless && c.before.tx != std::round(c.before.tx);  // needs the whole file
         if (!now) EXPECT_EQ(inUse() - before < int64_t{kWide * kHigh}, c.reads && !repeatsParts);
         return p;
       };
@@ -209,7 +210,7 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
       EXPECT_GT(seen, 4000);
     }
 
-  // A Lanczos filter makes the last steps itself, up to the edge.
+  // A Lanczos filter does the last part of the reduction itself, up to the edge.
   const auto sharp = [&](bool now) {
     const auto photo = VLImage::imageWithData(file, {{kVLImageCacheImmediately, now}});
     const auto small = photo->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 0.03}});
@@ -221,10 +222,10 @@ TEST(Pictures, FromFilesAreReadAsSmallAsTheyAreDrawn) {
   const Pixels now = sharp(true), later = sharp(false);
   int worst = 0;
   for (size_t i = 0; i < now.bytes.size(); i++) worst = std::max(worst, std::abs(now.bytes[i] - later.bytes[i]));
-  EXPECT_LE(worst, 16);  // of fine lines
+  EXPECT_LE(worst, 16);  // fine lines differ most
 }
 
-TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
+TEST(Images, RememberTheLXImageOrRecipeThatTheyCameFrom) {
   const auto source = picture();
   EXPECT_EQ(VLImage::imageWithLXImage(source)->lxImage(), source);
   EXPECT_EQ(VLImage::imageWithLXImage(source, {{kVLImageProperties, BWDictionary::of({{"a", 1}})}})->lxImage(), source);
@@ -239,7 +240,7 @@ TEST(Pictures, AreRememberedAndGiveTheirRecipeBack) {
   EXPECT_NE(VLImage::imageWithLXImage(made, {{kVLImageClampToEdge, true}}), image);
 }
 
-// The picture that the bytes of a pattern are in a format, whichever row comes first.
+// Returns a pattern of bytes as an image of this format. It looks the same in either row order.
 Ref<VLImage> patterned(VLFormat format, bool topFirst, const Ref<BWDictionary>& options) {
   Pixels p(24, 16, format);
   for (size_t y = 0; y < p.height; ++y)
@@ -256,8 +257,8 @@ void expectSame(const std::vector<uint8_t>& got, const std::vector<uint8_t>& wan
 }
 constexpr VLFormat kFormatsOfBytes[] = {kVLFormatRGBA8, kVLFormatRGB8, kVLFormatR8, kVLFormatRG8};
 
-// Processors, the library's and a client's, get a source as it is stored where they can.
-TEST(Bitmaps, AreTheSamePictureWhicheverRowComesFirst) {
+// Processors of the library and of applications read a source as it is stored if they can.
+TEST(Bitmaps, LookTheSameInEitherRowOrder) {
   const auto copied = [](const Ref<VLImage>& image) {
     return image->imageWithExtent(
         image->extent(), "copy", 0, 0, 0, nullptr, nullptr, [](const auto& in, const auto& out) {
@@ -285,7 +286,7 @@ TEST(Bitmaps, AreTheSamePictureWhicheverRowComesFirst) {
           }
 }
 
-TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
+TEST(Bitmaps, AreSampledNearestIfTheirOptionsSaySo) {
   const auto kernel = VLKernel::kernelWithString(
       "kernel vec4 beside(sampler s) { return sample(s, samplerTransform(s, destCoord() + vec2(0.3, -0.4))); }");
   for (const VLFormat format : kFormatsOfBytes)
@@ -302,8 +303,8 @@ TEST(Bitmaps, AreReadWithoutMixingTheirPixelsWhenTheyAskForIt) {
     }
 }
 
-// A warp shows their edges between pixels, and as soft as those of others.
-TEST(Bitmaps, EndAlikeWhicheverRowComesFirst) {
+// The warp samples the edges between pixels. They must be as soft as those of other images.
+TEST(Bitmaps, HaveTheSameEdgesInEitherRowOrder) {
   const auto kernel = VLWarpKernel::kernelWithString("kernel vec2 aside() { return destCoord() + vec2(0.3, -0.4); }");
   const auto drawn = [&](bool topFirst) {
     const auto source = patterned(kVLFormatRGBA8, topFirst, {{kVLImageNearestSampling, true}});
@@ -314,7 +315,7 @@ TEST(Bitmaps, EndAlikeWhicheverRowComesFirst) {
   expectSame(drawn(false), drawn(true), kVLFormatRGBA8, sRGB());
 }
 
-TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {
+TEST(PixelBuffers, TellWhetherTheirColorsArePremultiplied) {
   const auto buffer = DQPixelBufferCreate(4, 4, 'BGRA');
   const auto image = VLImage::imageWithDQPixelBuffer(buffer);
   EXPECT_EQ(image->pixelBuffer(), buffer);
@@ -338,7 +339,7 @@ TEST(PixelBuffers, SayHowTheirAlphaIsMeant) {
 }
 
 // Red beside green: two pixels share the chroma, and the last one has its own.
-TEST(PixelBuffers, OfPairsEndWithTheirOwnColor) {
+TEST(PixelBuffers, WithSharedChromaEndWithTheirOwnColor) {
   for (const uint32_t code : {'2vuy', 'yuvs'})
     for (const uint64_t width : {1, 5}) {
       const auto buffer = DQPixelBufferCreate(width, 2, code);
@@ -391,7 +392,7 @@ TEST(ImageFiles, BecomeImages) {
     EXPECT_FALSE(VLImage::imageWithData(png->subdata(0, length))) << length;
 }
 
-TEST(ImageFiles, GiveThePicturesBesideTheMainOne) {
+TEST(ImageFiles, ContainAuxiliaryImages) {
   const auto depth = make<RQDepthData>(buffer(kRQDepthDataTypeDisparityFloat32, {0.25f, 0.5f, 2}), nullptr);
   std::string type;
   auto info = RQFDepthDataDictionaryRepresentation(depth, &type);
@@ -401,7 +402,7 @@ TEST(ImageFiles, GiveThePicturesBesideTheMainOne) {
   ASSERT_TRUE(disparity);
   EXPECT_EQ(RQFDepthDataType(disparity->depthData()), kRQDepthDataTypeDisparityFloat16);
   EXPECT_NEAR(firstValue(disparity), 0.25, 0.01);
-  // Depth is asked for before disparity, and made of it.
+  // With both options, the image has depth, which is computed from disparity.
   const auto metres =
       VLImage::imageWithData(withDepth, {{kVLImageAuxiliaryDisparity, true}, {kVLImageAuxiliaryDepth, true}});
   EXPECT_NEAR(firstValue(metres), 4, 0.1);
@@ -430,7 +431,7 @@ TEST(ImageFiles, GiveThePicturesBesideTheMainOne) {
   EXPECT_TRUE(RQPortraitEffectsMatteFromDictionary(info));
 }
 
-// A file for whose metadata there is no memory left.
+// There is no memory left to read the file's metadata.
 TEST(ImageFiles, AreNeverReadWithoutTheirMetadata) {
   struct Reader : LXFileReader {
     Ref<BWDictionary> properties(size_t) const override { throw std::bad_alloc(); }
@@ -442,7 +443,7 @@ TEST(ImageFiles, AreNeverReadWithoutTheirMetadata) {
   EXPECT_TRUE(log.has("There is no memory for the picture."));
 }
 
-// Who is told of a lack of memory tries again.
+// If the log blamed a lack of memory, applications would try again.
 TEST(ImageFiles, ThatCantBeReadSayWhy) {
   struct Reader : LXFileReader {
     Ref<BWDictionary> properties(size_t) const override { return nullptr; }
@@ -456,8 +457,8 @@ TEST(ImageFiles, ThatCantBeReadSayWhy) {
   EXPECT_TRUE(log.has("It is of an unknown kind."));
 }
 
-// A client's own code that fails must not end its program, and is asked again next time.
-TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
+// An exception in the application's provider must not end the process. The next render calls the provider again.
+TEST(Images, WhoseProviderThrowsAreNotWritten) {
   const auto pixels = bytes(kWidth, kHeight);
   bool fails = true;
   const auto block = [&](LXImageProvider&, const LXRect& r, const Ref<BWDictionary>&) {
@@ -482,8 +483,9 @@ TEST(Pictures, WhoseProviderThrowsAreNotWritten) {
   }
 }
 
-// The library lets go of them in queues of its own, for which those may wait who hold their clients' locks.
-TEST(Pictures, LetTheirClientsWaitForOthersAsTheyEnd) {
+// The library releases sources in queues of its own. Otherwise, a callback could wait for a lock whose owner waits for
+// the release.
+TEST(Images, MayWaitForOtherThreadsInReleaseCallbacks) {
   using Call = std::function<void()>;
   constexpr size_t kSide = 4, kRow = 4 * kSide;
   static uint8_t bytes[kRow * kSide];

@@ -31,7 +31,7 @@ TEST(Image, RemembersItsBaseColorSpaceUntilItIsToneMapped) {
   EXPECT_FALSE(mapped->_imageByApplyingGamma(2)->baseColorSpace());
 }
 
-// Else a title laid over a film would change how bright it is.
+// Otherwise, a title over a video would change the video's brightness.
 TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
   const auto pq = named(kLXColorSpaceITUR_2100_PQ), sRGB = named(kLXColorSpaceSRGB);
   const Image film = source()->imageByColorMatchingColorSpaceToWorkingSpace(pq);
@@ -43,7 +43,7 @@ TEST(Image, CompositesAreAsBrightAsTheirBrightestImage) {
     EXPECT_EQ(i->baseColorSpace(), pq) << recipe(i);
     EXPECT_FLOAT_EQ(i->_light(), 1000 / 203.0f) << recipe(i);
   }
-  EXPECT_EQ(titled->headroom(), 0);  // which says what is known for sure
+  EXPECT_EQ(titled->headroom(), 0);  // 0, as the exact headroom is unknown
   const Image compressed = source()->imageByToneMappingColorSpaceToWorkingSpace(pq);
   EXPECT_EQ(title->imageByCompositingOverImage(compressed)->baseColorSpace(), sRGB);
 }
@@ -130,7 +130,7 @@ TEST(Image, ExtentIsInWholePixels) {
   EXPECT_FALSE(VLImage::imageWithColor(nullptr));
 }
 
-// The corner of a picture that is turned upright stands at the origin.
+// The corner of an image that is turned upright stands at the origin.
 TEST(Image, OrientationsFillTheUprightRectangle) {
   const Image s = source({0, 0, 4000, 3000});
   for (int o = 1; o <= 8; o++) {
@@ -144,7 +144,7 @@ TEST(Image, OrientationsFillTheUprightRectangle) {
 TEST(Image, DeepRecipesAreReleased) {
   Image i = source();
   for (int n = 0; n < 200000; n++) i = i->_imageByClampingAlpha();
-  EXPECT_EQ(i->isOpaque(), source()->isOpaque());  // nor does an answer come up by as many calls
+  EXPECT_EQ(i->isOpaque(), source()->isOpaque());  // answers must not take as many nested calls either
   EXPECT_EQ(i->properties()->count(), source()->properties()->count());
   i = nullptr;
 }
@@ -171,7 +171,7 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
       recipe(VLImage::imageWithBitmapData(data, 404, {100, 10}, kVLFormatRGBA8, Ref<LXColorSpace>()));
   EXPECT_EQ(bare.find("colormatch"), words.npos) << bare;
 
-  // The last row of a window into a larger picture may end with that one's memory.
+  // The data may end with the last pixel, such as that of a part of a larger image.
   for (const int missing : {0, 1})
     EXPECT_EQ(
         !VLImage::imageWithBitmapData(data->subdata(204, 404 * 10 - 204 - missing), 404, {50, 10}, kVLFormatRGBA8),
@@ -189,8 +189,8 @@ TEST(Image, BitmapsAreReadInPlaceOrOnDemand) {
   EXPECT_FALSE(recipeOf(404, {NAN, 10}, kVLFormatRGBA8));
 }
 
-// So that what is cut out of a photo is written with the photo's own values, whatever its profile.
-TEST(Image, IsStillInItsSpaceWhenOnlyPixelsWereMoved) {
+// This way, a crop of a photo is written with the photo's own values, whatever its profile.
+TEST(Image, KeepsItsColorSpaceWhenPixelsAreOnlyMoved) {
   const auto p3 = LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3);
   const auto photo = VLImage::imageWithBitmapData(pixels(400 * 10), 400, {100, 10}, kVLFormatRGBA8, p3);
   const auto converts = [&](const Image& image) {
@@ -199,13 +199,13 @@ TEST(Image, IsStillInItsSpaceWhenOnlyPixelsWereMoved) {
   EXPECT_FALSE(converts(photo->imageByApplyingOrientation(6)->imageByCroppingToRect({3, 2, 5, 20})));
   EXPECT_TRUE(converts(photo->imageByApplyingTransform({0.5, 0, 0, 0.5, 0, 0})));
 
-  // A viewer may move what it showed last for hours.
+  // 200,000 translations in a row must not overflow the stack.
   Image moved = photo;
   for (int n = 0; n < 200000; n++) moved = moved->imageByApplyingTransform({1, 0, 0, 1, n % 2 ? 1.0 : -1.0, 0});
   EXPECT_EQ(moved->imageByColorMatchingWorkingSpaceToColorSpace(p3)->extent(), photo->extent());
 }
 
-TEST(Image, WhatItToldIsTheClients) {
+TEST(Image, DoesntChangeWithThePropertiesThatItReturned) {
   const auto place = BWDictionary::of({{"{GPS}", BWDictionary::of({{"Latitude", 48.5}})}});
   const Image photo = VLImage::whiteImage()->imageBySettingProperties(place);
   const auto told = photo->properties();
@@ -234,11 +234,11 @@ TEST(Image, OptionsSayHowASourceIsRead) {
   EXPECT_FALSE(LXRectIsInfinite(with({{kVLImageClampToEdge, 1}})->extent()));
   EXPECT_TRUE(with({{kVLImageAlphaOne, 1}})->isOpaque());
 
-  // A content digest tells pixels apart wherever they come from.
+  // A content digest identifies pixels, wherever they come from.
   const char *name = "sixteen letters!", *other = "sixteen letters?";
   EXPECT_EQ(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, name}})->digest());
   EXPECT_NE(with({{kVLImageContentDigest, name}})->digest(), with({{kVLImageContentDigest, other}})->digest());
-  // These would be the same by a digest that strangers can work out.
+  // These two would have the same digest if others could predict it.
   const auto content = [](std::array<uint64_t, 8> c) { return BWData::withBytes(c.data(), sizeof c); };
   const auto known = content({1, 2, 3, 4, 5, 6, 7, 8});
   const auto forged =

@@ -19,7 +19,7 @@ class Halved final : public VLFilter {
   Ref<VLImage> output() override { return inputImage->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -1}}); }
 };
 
-// Knows only what it is told of the filter that it stands in for.
+// A replacement, which gets the original filter and its output as values.
 class StandIn final : public VLFilter {
   VL_FILTER(StandIn, VLFilter)
   VL_INPUT(BWNumber, inputFactor);
@@ -40,7 +40,7 @@ TEST(Interposer, AReplacementReadsWhatItLacksFromTheOriginal) {
   });
 }
 
-// A copy, whose own inputs take the values of the original's.
+// Returns a copy of the replacement, which shares the values of the original's inputs.
 TEST(Interposer, MakesAFilterThatStandsInForAnother) {
   const auto original =
       VLFilter::filterWithName("VLExposureAdjust", {{"inputImage", VL::testPicture()}, {"inputEV", 3}});
@@ -89,7 +89,7 @@ class Twice final : public VLFilter {
   Ref<VLImage> output() override { return inputImage->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 1}}); }
 };
 
-TEST(Interposer, EndsWhereAClassIsFollowedByItself) {
+TEST(Interposer, DoesntRecurseIfAClassIsFollowedByItself) {
   const VL::SettingOverride on("VL_ENABLE_FILTER_INTERPOSING", "1");
   VLFilterInterposer::filterNameReplacement("Twice", "Twice");
   VLFilterInterposer::filterNameAppend("Twice", "Twice");

@@ -1,4 +1,4 @@
-// Kernels from texts and from the library, and what they take.
+// Kernels from texts and from the library, and the arguments that they accept.
 #include <gtest/gtest.h>
 
 #include "Velorin/VLBlendKernel.h"
@@ -45,7 +45,7 @@ TEST(Kernel, HasTheClassOfItsKind) {
   EXPECT_GT(messages->count(), 0u);
 }
 
-TEST(Kernel, CachesKnowWhatAKernelWasMadeFor) {
+TEST(Kernel, CachesDistinguishClassesAndExtentTypes) {
   const char* add = "kernel vec4 add(__sample a, __sample b) { return a + b; }";
   EXPECT_EQ(VLKernel::cachedKernelWithString(add), VLKernel::cachedKernelWithString(add));
   const auto all = VLBlendKernel::cachedKernelWithString(add, VLBlendKernel::Union);
@@ -96,11 +96,11 @@ TEST(Kernel, TestsItsArguments) {
   const auto fade = VLColorKernel::kernelWithString(kFade);
   EXPECT_FALSE(fade->applyWithExtent(kExtent, {source()}));
   EXPECT_TRUE(log.has("expected 2 but saw 1."));
-  // Where there is nothing to compute, nothing is looked at.
+  // With an empty extent, arguments aren't checked.
   EXPECT_EQ(fade->applyWithExtent({}, {}), VLImage::emptyImage());
 }
 
-TEST(Kernel, AppliesAsItsKindDoes) {
+TEST(Kernel, AppliesWithTheArgumentsOfItsClass) {
   const LogCapture log;
   const auto shift = VLWarpKernel::kernelWithString(kShift);
   const VLKernel::Arguments by{VLVector::vectorWithX(1, 2)};
@@ -148,7 +148,7 @@ TEST(BlendKernel, TakesShortcutsForEmptyImages) {
   EXPECT_EQ(VLBlendKernel::sourceOut()->applyWithForeground(s, source({5, 5, 50, 50}))->extent(), kExtent);
 }
 
-// Each weighs the foreground and the background. Its shortcuts must give what its formula gives.
+// Shortcuts for missing images must return what the formula returns.
 TEST(BlendKernel, CompositesOverItsExtent) {
   constexpr LXRect kFore{0, 0, 4, 4}, kBack{2, 0, 4, 4}, kBoth{2, 0, 2, 4}, kEither{0, 0, 6, 4};
   const vec4 fore{0.3f, 0.1f, 0.5f, 0.6f}, back{0.1f, 0.2f, 0.05f, 0.3f}, clear{0, 0, 0, 0};
@@ -239,18 +239,18 @@ TEST(BlendKernel, ComputesItsFormula) {
   EXPECT_NEAR(lum(pixel(VLBlendKernel::luminosity())), lum(fore), 1e-3);
   EXPECT_NEAR(pixel(VLBlendKernel::darkerColor()).x, fore.x, 1e-3);
   EXPECT_NEAR(pixel(VLBlendKernel::lighterColor()).x, back.x, 1e-3);
-  // Half of it is there.
+  // The foreground is half transparent.
   const auto half = VL::picture(4, 4, [&](int, int) { return fore * 0.5f; });
   VL::expectPicture(VLBlendKernel::multiply()->applyWithForeground(half, b), {0, 0, 4, 4},
                     [&](int, int) { return back * 0.5f + vec4{0.125f, 0.12f, 0.3f, 1} * 0.5f; });
-  // Colours below black have no root, and need none.
+  // The formula takes the square root of the background, which negative colours don't have.
   const auto gray = [](float v) { return VL::picture(4, 4, [=](int, int) { return vec4{v, v, v, 1}; }); };
   VL::expectPicture(VLBlendKernel::softLight()->applyWithForeground(gray(-0.5f), gray(-0.3f)), {0, 0, 4, 4},
                     [](int, int) { return vec4{0, 0, 0, 1}; });
 }
 
-// However little of it there is: the device divides by alpha a little less exactly.
-TEST(BlendKernel, LeavesWhiteThatBlackBurns) {
+// Also with a low alpha, by which the device divides a little less exactly.
+TEST(BlendKernel, BurningWhiteWithBlackKeepsWhite) {
   const auto white = VL::picture(256, 1, [](int x, int) { return vec4{1, 1, 1, 1} * (float(x + 1) / 257); });
   const auto black = VLImage::blackImage()->imageByCroppingToRect(white->extent());
   for (const auto& kernel : {VLBlendKernel::colorBurn(), VLBlendKernel::vividLight()}) {
@@ -261,8 +261,8 @@ TEST(BlendKernel, LeavesWhiteThatBlackBurns) {
   }
 }
 
-// Paper that was made gray, or whose hues were turned, is white but for the last digits. So is black beside black.
-TEST(BlendKernel, LeavesBlackAndWhiteThatFiltersHaveMade) {
+// After these filters, white and black have rounding errors, which must not change the result.
+TEST(BlendKernel, TreatsFilteredBlackAndWhiteAsExact) {
   const auto white = VL::picture(4, 4, [](int, int) { return vec4{1, 1, 1, 1}; });
   const auto black = VL::picture(4, 4, [](int, int) { return vec4{0, 0, 0, 1}; });
   const struct {
@@ -307,7 +307,7 @@ constexpr Ref<K> (*kBlends[])() = {K::componentAdd,    K::componentMultiply,
                                    K::saturation,      K::color,
                                    K::luminosity};
 
-TEST(BlendKernel, MakesNothingButSumsMoreThanOpaque) {
+TEST(BlendKernel, OnlySumsCanExceedAnAlphaOfOne) {
   constexpr LXRect kFrame{0, 0, 5, 5};
   const auto fore = VL::picture(5, 5, [](int x, int) { return vec4{0.9f, 0.2f, 0.6f, 1} * (float(x) / 4); });
   const auto back = VL::picture(5, 5, [](int, int y) { return vec4{0.7f, 0.8f, 0.1f, 1} * (float(y) / 4); });
@@ -325,12 +325,12 @@ TEST(BlendKernel, MakesNothingButSumsMoreThanOpaque) {
   }
 }
 
-// Or it takes it away. That holds beside the other picture and under its clear pixels, for colours beyond black and
-// white too, however bright.
-struct BlendsOfLight : testing::TestWithParam<float> {};
-INSTANTIATE_TEST_SUITE_P(, BlendsOfLight, testing::Values(2.5f, INFINITY));
+// Blends either keep or remove the other image there. This holds outside and inside the transparent image, also for
+// negative and infinite colours.
+struct BlendsOfBrightColors : testing::TestWithParam<float> {};
+INSTANTIATE_TEST_SUITE_P(, BlendsOfBrightColors, testing::Values(2.5f, INFINITY));
 
-TEST_P(BlendsOfLight, LeaveAPictureAsItIsWhereTheOtherIsClear) {
+TEST_P(BlendsOfBrightColors, KeepAnImageWhereTheOtherIsTransparent) {
   constexpr LXRect kFrame{0, 0, 12, 4};
   const auto colors = [](int first) -> VL::Colors {
     return [=](int x, int y) {
@@ -375,7 +375,7 @@ TEST(Sampler, TurnsOptionsIntoOperations) {
             "source");
   EXPECT_TRUE(log.has("kVLSamplerAffineMatrix value because it is not a valid object"));
   EXPECT_FALSE(VLSampler::samplerWithImage(nullptr));
-  // A blurred picture that goes on for ever has no border to fade at.
+  // An infinite image has no border, where a blur would fade.
   const auto red = VLImage::redImage()->imageByCroppingToRect({0, 0, 10, 10});
   const auto endless =
       VLSampler::samplerWithImage(red, {{kVLSamplerBlur, 4}, {kVLSamplerWrapMode, kVLSamplerWrapClamp}});

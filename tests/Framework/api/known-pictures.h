@@ -1,4 +1,4 @@
-// A picture whose pixels tell their places, from memory, on demand and in files.
+// An image whose pixels tell their positions, from memory, on demand and in files.
 #pragma once
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-// Images that the library makes itself, colour models, choices of a render, and pictures made step by step.
+// Images that the library makes itself, colour models, choices of a render, and images made step by step.
 #include <gtest/gtest.h>
 
 #include "Basework/Null.h"
@@ -15,7 +15,7 @@ const Ref<VLContext>& context() {
   static const Ref<VLContext> c = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, BWNull::null()}});
   return c;
 }
-// One pixel, as it is.
+// Returns one pixel, without colour matching.
 RGBA colorAt(const Ref<VLImage>& image, double x = 0, double y = 0, const Ref<VLContext>& on = context()) {
   const Pixels p = Pixels(1, 1, kVLFormatRGBAf).render(on, image, {x, y});
   const float* c = p.at<float>(0, 0);
@@ -39,7 +39,7 @@ TEST(Noise, IsAlwaysTheSameAndLeavesTheHostsGeneratorAlone) {
   srandom(42);
   double expected[4];
   for (double& e : expected) e = static_cast<double>(random() & 255) / 255;
-  // The first result is the last byte: alpha. The picture's top left pixel is the first.
+  // The generator's first number is the alpha of the top left pixel.
   const RGBA c = colorAt(VLImage::noiseImage(), 0, 255);
   expectColor(c, {expected[1], expected[2], expected[3], expected[0]}, 1e-4, "first pixel");
   for (const double at : {1.0, 77.0, 256.0}) {
@@ -50,7 +50,7 @@ TEST(Noise, IsAlwaysTheSameAndLeavesTheHostsGeneratorAlone) {
   }
 }
 
-TEST(ColorModels, GoThereAndBack) {
+TEST(ColorModels, ConvertThereAndBack) {
   const auto image = colored(0.8, 0.4, 0.2);
   for (const int matrix : {601, 709, 2020, 240})
     for (const bool full : {true, false})
@@ -65,7 +65,7 @@ TEST(ColorModels, GoThereAndBack) {
   EXPECT_FALSE(VLImage::imageWithYCCImage(image, 709, true, 9, nullptr));
   EXPECT_EQ(VLImage::imageWithYCCImage(VLImage::emptyImage(), 709, true, nullptr), VLImage::emptyImage());
 
-  // A chroma plane of half the size covers the whole picture.
+  // A chroma plane of half the size covers the whole image.
   const auto ycc = VLImage::imageYCC444(image, 709, true, nullptr);
   const RGBA c = colorAt(ycc);
   const auto joined = VLImage::imageWithYImage(ycc, colored(c[1], c[2], 0, 1, {0, 0, 4, 2}), 2, 709, true, nullptr);
@@ -112,8 +112,8 @@ TEST(Choices, AreMadeByEachRender) {
   EXPECT_FALSE(VLImage::imageWithArrayOfImages({}, [](auto*) { return 0; }));
 }
 
-// A crop between pixels leaves the outermost ones see-through, which a clamp doesn't repeat.
-TEST(Choices, EndWhereTheirPicturesDo) {
+// A crop between pixels leaves the outermost ones translucent, which a clamp must not repeat.
+TEST(Choices, EndWhereTheirImagesDo) {
   const auto red = colored(1, 0, 0)->imageByCroppingToRect({0.5, 0, 7, 3.25});
   const auto blue = colored(0, 0, 1)->imageByCroppingToRect({0.5, 0, 7, 3.25});
   const auto choice = VLImage::imageWithArrayOfImages({red, blue}, [](auto*) { return 1; });
@@ -121,7 +121,8 @@ TEST(Choices, EndWhereTheirPicturesDo) {
     expectColor(colorAt(choice->imageByClampingToExtent(), p.x, p.y), {0, 0, 1, 1}, 1e-6, "clamped");
 }
 
-// By a client's own state as well, whatever was kept of the render before; and once, so that all its parts agree.
+// The choice may depend on the application's state, so cached results don't count. It is made once in a render, so that
+// all parts agree.
 TEST(Choices, AreMadeAnewByTheNextRender) {
   const auto red = colored(1, 0, 0), blue = colored(0, 0, 1);
   int asked = 0;
@@ -137,7 +138,7 @@ TEST(Choices, AreMadeAnewByTheNextRender) {
   }
 }
 
-TEST(Regions, TellWhatAnImageBelowNeeds) {
+TEST(Regions, OfInterestCoverWhatARenderReads) {
   const Pixels source(40, 30, kVLFormatRGBA8);
   const auto input = source.image(), image = input->imageByApplyingTransform({2, 0, 0, 2, 0, 0});
   const LXRect half = image->regionOfInterestForImage(input, {20.0002, 20, 10, 10});
@@ -152,7 +153,7 @@ TEST(Regions, TellWhatAnImageBelowNeeds) {
             (LXRect{3, 4, 5, 6}));
 }
 
-TEST(Accumulator, KeepsWhatWasTakenOut) {
+TEST(Accumulator, DoesntChangeImagesThatItReturned) {
   const LXRect extent{10, 20, 16, 8};
   const auto store = VLImageAccumulator::imageAccumulatorWithExtent(extent, kVLFormatRGBAf);
   ASSERT_TRUE(store);
@@ -160,13 +161,13 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
   store->setImage(colored(1, 0, 0, 1, {0, 0, 100, 100}));
   const auto red = store->image();
   EXPECT_EQ(red->extent(), extent);
-  // Half of it, with a rectangle that is cut down to the whole pixels inside.
+  // Overwrites the left half. The rectangle is reduced to the whole pixels inside.
   store->setImage(VLImage::blueImage(), {9.5, 19.5, 8.7, 20});
   const auto both = store->image();
   expectColor(colorAt(red, 12, 22), {1, 0, 0, 1}, 0, "taken out");
   expectColor(colorAt(both, 17, 22), {0, 0, 1, 1}, 0, "inside");
   expectColor(colorAt(both, 18, 22), {1, 0, 0, 1}, 0, "outside");
-  // Where a small image leaves the rectangle open it becomes clear.
+  // The part of the rectangle that a small image doesn't cover becomes transparent.
   store->setImage(colored(0, 1, 0, 1, {10, 20, 2, 2}), {10, 20, 4, 4});
   const auto open = store->image();
   expectColor(colorAt(open, 11, 21), {0, 1, 0, 1}, 0, "covered");
@@ -179,8 +180,8 @@ TEST(Accumulator, KeepsWhatWasTakenOut) {
   expectColor(colorAt(open, 20, 27), {1, 0, 0, 1}, 0, "held all the time");
 }
 
-// However it fails, and on whichever thread a client's code is called.
-TEST(Accumulator, KeepsThePictureWhenAnUpdateFails) {
+// Callbacks of the application may throw on any thread.
+TEST(Accumulator, KeepsTheImageWhenAnUpdateFails) {
   const auto fail = [] { throw std::runtime_error("mine"); };
   const auto image = colored(0, 1, 0);
   const std::pair<const char*, Ref<VLImage>> failing[]{
@@ -205,7 +206,7 @@ TEST(Accumulator, KeepsThePictureWhenAnUpdateFails) {
     }
 }
 
-TEST(Accumulator, BlendsWithWhatIsThere) {
+TEST(Accumulator, BlendsWithItsPreviousPixels) {
   LogCapture log;
   const auto with = [](Any kernel) {
     return VLImageAccumulator::imageAccumulatorWithExtent({10, 20, 16, 8}, kVLFormatRGBAf, {{"blend_kernel", kernel}});
@@ -221,7 +222,7 @@ TEST(Accumulator, BlendsWithWhatIsThere) {
   EXPECT_TRUE(log.has("blendKernel ignored (invalid value of type 'BWString')."));
 }
 
-// Half of white over black: 128, as painting programs have it, or as much light as 188.
+// Half-transparent white over black is 128 if stored values are mixed, as in painting programs, or 188 in linear light.
 TEST(Accumulator, MixesStoredValuesUnlessItHasASpace) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto stroke = VLImage::withColorR(1, 1, 1, 0.5);
@@ -254,7 +255,7 @@ TEST(Accumulator, KeepsTheColorsOfAnySpace) {
     }
 }
 
-// As who paints on a gray photo may ask for the photo's own space.
+// An application that paints on a gray photo may pass the photo's own colour space.
 TEST(Accumulator, KeepsColorsThatItsSpaceCannotHold) {
   const LogCapture log;
   const auto context = VLContext::context();
@@ -268,7 +269,7 @@ TEST(Accumulator, KeepsColorsThatItsSpaceCannotHold) {
   for (size_t i = 0; i < 4; ++i) EXPECT_NEAR(got.at<float>(0, 0)[i], wanted.at<float>(0, 0)[i], 1e-3) << i;
 }
 
-// A mask holds numbers that are no colours. Colours are converted into the working space, and with them all the rest.
+// Masks have no colour space, so their values stay the same in each working space, while colours are converted into it.
 TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
   const float quarter[] = {0.25f, 0.25f, 0.25f, 1};
   const auto mask = VLImage::imageWithBitmapData(BWData::withBytes(quarter, sizeof quarter), sizeof quarter, {1, 1},

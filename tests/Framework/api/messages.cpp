@@ -1,4 +1,4 @@
-// What the log tells a client: one line for each slip, none for what is right, and graphs where they are asked for.
+// Log messages for applications: one line for each mistake, none for correct calls, and render graphs on request.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -15,13 +15,13 @@
 
 namespace {
 
-struct Slip {
+struct Mistake {
   const char* message;  // part of its one line
   std::function<void()> make;
 };
 
-void expectOneLineEach(std::initializer_list<Slip> slips) {
-  for (const Slip& slip : slips) {
+void expectOneLineEach(std::initializer_list<Mistake> slips) {
+  for (const Mistake& slip : slips) {
     const LogCapture log;
     slip.make();
     EXPECT_TRUE(log.has(slip.message)) << slip.message << " is not in: " << log.text();
@@ -96,7 +96,7 @@ TEST(Messages, TellWhyNothingWasWritten) {
   });
 }
 
-TEST(Messages, TellOfErrorsThatNobodyTakes) {
+TEST(Messages, ReportErrorsThatNoCallerReceives) {
   const TestFolder folder;
   const std::string none = folder / "no/such";
   const auto url = BWURL::fileURLWithPath(none);
@@ -137,7 +137,7 @@ struct BlackTiles : VLImageProvider {
   void provideImageData(void*, size_t, size_t, size_t, size_t, size_t, const Ref<BWObject>&) override {}
 };
 
-TEST(Messages, TellOfTimesCachesAndTilesWhereASettingAsks) {
+TEST(Messages, TellOfTimesCachesAndTilesIfASettingAsks) {
   const std::pair<const char*, const char*> cases[] = {{"VL_PRINT_TIME", "VL_PRINT_TIME get_bitmap ("},
                                                        {"VL_LOG_SURFACE_CACHE", "SurfaceCache: GetSurfaceFromCache"},
                                                        {"VL_LOG_IMAGE_PROVIDER", "VLImageProvider <"}};
@@ -179,7 +179,7 @@ TEST(Messages, AnErrorTellsItsCause) {
   EXPECT_NE(error->localizedDescription().find("No such file or directory"), std::string::npos) << error->description();
 }
 
-TEST(Messages, NoneForWhatIsRight) {
+TEST(Messages, NoneForCorrectCalls) {
   const LogCapture log;
   for (const auto& categories : {std::vector<std::string>{}, {kVLCategoryTavrinPrivate}})
     for (const auto& name : VLFilter::filterNamesInCategories(categories))
@@ -197,7 +197,7 @@ TEST(Messages, NoneForWhatIsRight) {
   for (const auto& [filter, key, value] : others) VLFilter::filterWithName(filter, {{key, value}});
   EXPECT_EQ(log.text(), "");
 
-  // Without a callback, a kernel reads the place that it writes.
+  // Without a callback, a kernel reads the position that it writes.
   const auto general = VLKernel::kernelWithString("kernel vec4 same(sampler s) { return sample(s, samplerCoord(s)); }");
   const auto warp = as<VLWarpKernel>(VLKernel::kernelWithString("kernel vec2 stay() { return destCoord(); }"));
   const auto picture = VL::testPicture();
@@ -206,7 +206,7 @@ TEST(Messages, NoneForWhatIsRight) {
   EXPECT_FALSE(log.has("ROI callback")) << log.text();
 }
 
-// What a render of a blurred picture prints.
+// Returns the log of a render of a blurred image.
 std::string printed(const char* setting) {
   const VL::SettingOverride tree("VL_PRINT_TREE", setting), file("VL_LOG_FILE", "stderr");
   testing::internal::CaptureStderr();

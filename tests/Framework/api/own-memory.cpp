@@ -7,41 +7,41 @@ namespace {
 
 using namespace own_memory;
 
-using OwnMemory = OnBothRenderers;
-VL_ON_BOTH_RENDERERS(OwnMemory);
+using RendersInPlace = OnBothRenderers;
+VL_ON_BOTH_RENDERERS(RendersInPlace);
 
-TEST_P(OwnMemory, TakesPicturesInEveryFormat) {
+TEST_P(RendersInPlace, WorkInEveryFormat) {
   const int count = formats::forEachFormat([&](Kind kind, VL::PixelFormat format) {
     return kind != Kind::Picture && expectSameInPlace(context, kind, format, 38, 20, {"mirrored"});
   });
   EXPECT_GT(count, 100);
 }
 
-TEST_P(OwnMemory, TakesPicturesOfEveryRecipe) {
+TEST_P(RendersInPlace, WorkForEveryRecipe) {
   for (const Kind kind : {Kind::Bitmap, Kind::Surface}) expectSameInPlace(context, kind, VL::kVLFormatBGRA8, 60, 40);
 }
 
-TEST_P(OwnMemory, TakesPicturesInPieces) {
+TEST_P(RendersInPlace, WorkInTiles) {
   const auto limited = newContext({{kVLContextMemoryLimit, 1}});
   for (const Kind kind : {Kind::Bitmap, Kind::Surface})
     expectSameInPlace(limited, kind, VL::kVLFormatBGRA8, 700, 500, {"inverted", "upside down", "blurred"});
 }
 
-// A picture may begin anywhere in the memory, in the row that another one ends.
-TEST_P(OwnMemory, TakesPicturesOfItsParts) {
+// The image may begin anywhere in the memory, in the row in which another one ends.
+TEST_P(RendersInPlace, WorkForPartsOfABitmap) {
   constexpr size_t kPixel = 4;
   const size_t row = Pixels(60, 1, kVLFormatBGRA8, 16).rowBytes;
   for (const size_t first : {row, 3 * row + 5 * kPixel, 7 * kPixel})
     expectSameInPlace(context, Kind::Bitmap, VL::kVLFormatBGRA8, 60, 40, {}, Part{50, 30, first});
 }
 
-// Longer than any texture, and without a surface of its size.
-TEST_P(OwnMemory, TakesLongStrips) {
+// Longer than any texture, so no surface has this size.
+TEST_P(RendersInPlace, WorkForLongStrips) {
   expectSameInPlace(context, Kind::Bitmap, VL::kVLFormatBGRA8, 34000, 6, {"mirrored", "moved"});
 }
 
-// Textures, also within a client's command buffer.
-TEST(OwnTexture, TakesItsOwnPictures) {
+// Also within the application's command buffer.
+TEST(TexturesInPlace, CanBeTheirOwnDestination) {
   constexpr size_t kWidth = 60, kHeight = 40;
   const auto device = QRNCreateSystemDefaultDevice();
   const auto queue = device->newCommandQueue();

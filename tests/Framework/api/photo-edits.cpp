@@ -35,7 +35,8 @@ TEST(StoredFilter, ATurnedCropIsRebuiltFromItsDescription) {
   }
 }
 
-// Each way to turn a photo, and to crop it before or after that: read by this library, and from the description alone.
+// Rotates a photo in each way, and crops it before or after that. The edits are read with this library's own
+// properties, and from those of other programs alone.
 TEST(StoredFilter, ACroppedPhotoCanBeTurned) {
   const LXRect photo{0, 0, 100, 50}, small{10, 5, 40, 20};
   const auto shown = [&](const std::vector<Ref<VLFilter>>& filters) {
@@ -80,7 +81,7 @@ TEST(StoredFilter, OneThatXMLCantHoldIsLeftOut) {
   EXPECT_TRUE(log.has("inputText holds a character that XML can't"));
 }
 
-TEST(StoredFilter, ACropOfNothingStaysOne) {
+TEST(StoredFilter, ACropThatKeepsEverythingIsStored) {
   const auto keepsAll = [](const Ref<VLFilter>& crop) {
     crop->setValue(VLImage::imageWithColor(VLColor::redColor()), "inputImage");
     return LXRectIsInfinite(crop->outputImage()->extent());
@@ -99,8 +100,8 @@ TEST(StoredFilter, ACropOfNothingStaysOne) {
   EXPECT_TRUE(keepsAll(back[0]));
 }
 
-// Nor does another program apply it.
-TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
+// Other programs must not apply it either.
+TEST(StoredFilter, StaysDisabledInAPhoto) {
   const LXRect photo{0, 0, 100, 50};
   const auto crop = [](const LXRect& r) { return VLFilter::filterWithName("VLCrop", {{"inputRectangle", r}}); };
   const auto vibrance = [] { return VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}}); };
@@ -120,9 +121,9 @@ TEST(StoredFilter, StaysSwitchedOffInAPhoto) {
   EXPECT_NEAR(metadataPropertyArrayGetDouble(properties, kCameraRawSpace, "CropLeft").value_or(0), 0.2, 1e-6);
 }
 
-// A written picture that was cropped has no crop to come any more, however many there were; nor has a page that the
-// photo was laid on. A photo with a patch of it elsewhere still has.
-TEST(StoredFilter, OfAPlaceStaysBehindWithWhatWasCropped) {
+// Once an image was cropped, or composited onto a page, its stored crops and rotations are omitted. They are kept if
+// only a patch of the photo was copied within the photo.
+TEST(StoredFilter, WithAPositionIsOmittedAfterACrop) {
   const LXRect photo{0, 0, 64, 48}, kept{10, 5, 30, 20};
   const auto crop = VLFilter::filterWithName("VLCrop", {{"inputRectangle", kept}});
   const auto turn = VLFilter::filterWithName("VLAffineTransform", {{"inputTransform", LXAffineTransform{0, 1, -1, 0}}});
@@ -207,7 +208,7 @@ TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
     ASSERT_EQ(names(back), names(filters));
   } while (std::next_permutation(filters.begin(), filters.end(), less));
 
-  // A stranger's order, of many edits that the photo doesn't have.
+  // Metadata from outside may list many edits that the photo doesn't have.
   auto lines = make<BWArray>(), order = make<BWArray>();
   for (int i = 0; i < 40000; i++) lines->push_back(BWString::box("VLExposureAdjust,EV=0.5"));
   for (int i = 0; i < 40000; i++) order->push_back(BWString::box(i ? "VLVibrance" : "VLSepiaTone"));
@@ -219,7 +220,7 @@ TEST(StoredFilter, APhotosEditsKeepTheirOrder) {
   ASSERT_EQ(many.size(), 40001u);
   EXPECT_EQ(many[0]->name(), "VLSepiaTone");
 
-  // What a client calls them changes nothing.
+  // Names that the application gives to its filters change nothing.
   const auto xmp = VLFilter::serializedXMPFromFilters(filters, photo);
   for (const auto& f : filters) f->setName("Edit");
   EXPECT_TRUE(xmp->isEqual(*VLFilter::serializedXMPFromFilters(filters, photo)));
@@ -233,7 +234,7 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   ASSERT_EQ(back.size(), 1u);
   EXPECT_EQ(back[0]->isa().name, std::string("VLExposureAdjust"));
   EXPECT_EQ(back[0]->valueForKey("inputEV")->doubleValue(), 0.5);
-  // One with words of its own for photos.
+  // A filter with its own property names for photos.
   const auto vibrance = VLFilter::filterWithName("VLVibrance", {{"inputAmount", 0.5}});
   const auto vibrant =
       VLFilter::filterArrayFromSerializedXMP(VLFilter::serializedXMPFromFilters({vibrance}, photo), photo);
@@ -273,8 +274,8 @@ TEST(StoredFilter, ComesBackFromAPhoto) {
   EXPECT_FALSE(VLFilter::filterWithString("NoSuchFilter"));
 }
 
-// Each as its version computed, however it was stored.
-TEST(StoredFilter, StaysOfItsVersion) {
+// Filters keep their compatibility version in each form of storage.
+TEST(StoredFilter, KeepsItsVersion) {
   const LXRect photo{0, 0, 100, 50};
   for (const auto& [name, version] :
        {std::pair{"VLPhotoEffectMono", 0}, {"VLPhotoEffectMono", 1}, {"VLSoftLightBlendMode", 0}}) {
@@ -290,7 +291,7 @@ TEST(StoredFilter, StaysOfItsVersion) {
   }
 }
 
-// Other programs keep any part of a pixel. In a JPEG that would be a dark line.
+// Other programs' crops may end between pixels. In a JPEG, this would be a dark line.
 TEST(StoredFilter, AnotherProgramsCropHasWholePixels) {
   const auto number = [](const char* name, double value) {
     return metadataPropertyWithDouble({"http://ns.velorin.org/camera-raw-settings/1.0/", "crs", name}, value);
@@ -316,7 +317,7 @@ TEST(StoredFilter, AnotherProgramsCropHasWholePixels) {
   }
 }
 
-TEST(StoredFilter, ImpossibleNumbersOfStrangersAreLimited) {
+TEST(StoredFilter, ImpossibleNumbersFromOutsideAreLimited) {
   const auto filter = VLFilter::filterWithName("VLFaceBalance", {{"inputOrigI", NAN}, {"inputStrength", 1e300}});
   const auto again = VLFilter::_filterArrayFromProperties(filter->_outputProperties(), {0, 0, 9, 9});
   ASSERT_EQ(again.size(), 1u);
@@ -351,7 +352,7 @@ TEST(StoredFilter, DescribesTheCropOfAPhoto) {
   EXPECT_EQ(turnedBy(45)->count(), 0u);
 }
 
-// Other programs know the part of the picture alone, not where it lay, and theirs is read likewise.
+// Other programs store a crop relative to the image, whatever its origin. Their crops are read in the same way.
 TEST(StoredFilter, DescribesTheSameCropWhereverThePhotoLies) {
   for (const LXPoint at : {LXPoint{0, 0}, LXPoint{100, 50}, LXPoint{-30, 20}})
     for (const double angle : {0.0, 0.1}) {

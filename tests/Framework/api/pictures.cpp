@@ -1,4 +1,4 @@
-// Whole pictures, through the public interface alone, against plain loops over doubles.
+// Renders whole images through the public interface, and compares them with simple loops in double precision.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -27,7 +27,7 @@ double halfToDouble(uint16_t h) {
   return (h >> 15 ? -1 : 1) * (exponent ? std::ldexp(1 + fraction, exponent - 15) : std::ldexp(fraction, -14));
 }
 
-// How a format keeps its channels: the letters in the order of memory. X and what is missing reads as 1.
+// The channels of a format, as letters in the order of memory. X and missing channels read as 1.
 struct Stored {
   VLFormat format;
   const char* channels;
@@ -75,7 +75,7 @@ RGBA colorAt(size_t x, size_t y, bool gray) {
   return gray ? RGBA{v * a, v * a, v * a, a} : RGBA{v * a, (1 - v) * a, double(y % 8) / 7 * a, a};
 }
 
-TEST(Pictures, EveryFormatHoldsThem) {
+TEST(Images, CanBeStoredInEveryFormat) {
   constexpr size_t kWidth = 37, kHeight = 19;
   for (const bool premultiplied : {true, false}) {
     const auto context = VLContext::contextWithOptions({{kVLContextOutputPremultiplied, premultiplied}});
@@ -105,7 +105,7 @@ TEST(Pictures, EveryFormatHoldsThem) {
   }
 }
 
-// A picture without edges of its own, opaque.
+// An opaque image without sharp edges.
 RGBA wave(double x, double y) {
   return {0.5 + 0.5 * std::sin(x / 9), 0.5 + 0.5 * std::cos(y / 7), 0.5 + 0.5 * std::sin((x + y) / 13), 1};
 }
@@ -117,7 +117,7 @@ Ref<VLImage> waves() {
 RGBA pixelOf(double x, double y) {
   return x < 0 || y < 0 || x >= double(kWidth) || y >= double(kHeight) ? RGBA{} : wave(x, y);
 }
-// Between the centres of four pixels.
+// Interpolates between the centres of four pixels.
 RGBA between(LXPoint at) {
   const double x = at.x - 0.5, y = at.y - 0.5, x0 = std::floor(x), y0 = std::floor(y), u = x - x0, v = y - y0;
   const RGBA a = pixelOf(x0, y0), b = pixelOf(x0 + 1, y0), c = pixelOf(x0, y0 + 1), d = pixelOf(x0 + 1, y0 + 1);
@@ -142,7 +142,7 @@ void expectPicture(const Pixels& p, LXPoint origin, const std::function<RGBA(dou
   EXPECT_EQ(wrong, 0);
 }
 
-TEST(Pictures, TurnAndScaleAcrossTiles) {
+TEST(Images, TurnAndScaleAcrossTiles) {
   const LXAffineTransform transforms[] = {
       {0.9, 0.3, -0.3, 0.9, 20, -30}, {1.7, 0, 0, 1.4, 0.25, 0.5}, {0, 1, -1, 0, 300, 0}, {1, 0, 0, 1, 0.5, 0.5}};
   for (const int megabytes : {0, 1}) {  // the second makes several tiles
@@ -174,7 +174,7 @@ TEST(Pictures, TurnAndScaleAcrossTiles) {
 }
 
 // No texture holds them: they are read and written in parts.
-TEST(Pictures, WiderAndTallerThanAnySurface) {
+TEST(Images, WiderAndTallerThanAnySurface) {
   const auto valueAt = [](size_t x, size_t y) { return static_cast<uint8_t>(x * 7 + x / 256 + y * 31 + y / 256); };
   for (const auto [width, height] : {std::pair{32769, 3}, {32770, 2}, {3, 32769}, {65536, 2}, {70001, 2}, {2, 40000}}) {
     SCOPED_TRACE(std::to_string(width) + " x " + std::to_string(height));
@@ -183,7 +183,7 @@ TEST(Pictures, WiderAndTallerThanAnySurface) {
       for (size_t x = 0; x < source.width; ++x)
         for (size_t k = 0; k < 4; ++k) source.row<uint8_t>(y)[4 * x + k] = k == 3 ? 255 : valueAt(x, y + k);
     const auto image = source.image({{kVLImageColorSpace, asTheyAre}});
-    // As it is, and as the mean of each pixel and the next to its right.
+    // Unchanged, and as the average of each pixel and the next to its right.
     const double weights[] = {0, 0, 0, 0, 0.5, 0.5, 0, 0, 0};
     const auto mixed = image->imageByClampingToExtent()->imageByApplyingFilter(
         "VLConvolution3X3", {{"inputWeights", VLVector::vectorWithValues(weights, 9)}});
@@ -202,7 +202,7 @@ TEST(Pictures, WiderAndTallerThanAnySurface) {
 }
 
 // With copies of the parts that a render reads, a blur of 100 megapixels takes 1 GB instead of 0.2.
-TEST(Pictures, WiderThanAnySurfaceAreReadInPlace) {
+TEST(Images, WiderThanAnySurfaceAreReadInPlace) {
   for (const VLFormat format : {kVLFormatRGBA8, kVLFormatRGBX8, kVLFormatARGB8, kVLFormatL8}) {
     const Pixels source(40000, 30, format);
     Pixels p(source.width, source.height, kVLFormatRGBA8);
@@ -212,8 +212,8 @@ TEST(Pictures, WiderThanAnySurfaceAreReadInPlace) {
   }
 }
 
-// A sheet is rendered in parts that show few of its pictures.
-TEST(Pictures, OnASheetHideAndShowEachOther) {
+// A sheet is rendered in parts that show few of its images.
+TEST(Images, OnASheetHideAndShowEachOther) {
   constexpr size_t kWide = 2100, kHigh = 1500;
   struct Card {
     LXRect place;
@@ -246,7 +246,7 @@ TEST(Pictures, OnASheetHideAndShowEachOther) {
     }
 }
 
-TEST(Pictures, WithoutEndOrWithoutPixels) {
+TEST(Images, MayBeInfiniteOrEmpty) {
   const auto context = VLContext::context();
   const LXPoint far{-1e5, 1e5};
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
@@ -254,16 +254,16 @@ TEST(Pictures, WithoutEndOrWithoutPixels) {
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, VLImage::imageWithColor(color), far), far,
       [](double, double) { return RGBA{0.125, 0.25, 0.375, 0.5}; }, 1e-3);
-  // The corner pixel goes on for ever.
+  // The corner pixel is repeated infinitely.
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, waves()->imageByClampingToExtent(), far), far,
       [](double, double) { return pixelOf(0, double(kHeight) - 1); }, 2e-3);
-  // Also what was clear there, once it is opaque.
+  // So is a transparent one that was made opaque.
   const auto black = waves()->imageByClampingToRect({-9, -9, 20, 20})->imageBySettingAlphaOneInExtent(LXRectInfinite);
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, black->imageByInsertingIntermediate(), {-99, -99}), {-99, -99},
       [](double, double) { return RGBA{0, 0, 0, 1}; }, 0);
-  // A small copy of a picture on a ground without end leaves no trace beside itself.
+  // A reduced image on an infinite background must not show beside itself.
   const auto white = floatPixels(9, 9, [](size_t, size_t) {
                        return RGBA{1, 1, 1, 1};
                      }).image({{kVLImageColorSpace, asTheyAre}, {kVLImageClampToEdge, true}});
@@ -281,7 +281,7 @@ TEST(Pictures, WithoutEndOrWithoutPixels) {
   EXPECT_EQ(untouched.render(context, waves(), {1000, 0}).bytes, before);
 }
 
-TEST(Pictures, EightThreadsRenderOneRecipe) {
+TEST(Images, EightThreadsRenderOneRecipe) {
   const auto shared = VLContext::context();
   const auto image = waves()->imageByInsertingIntermediate()->imageByApplyingTransform({0.8, 0.2, -0.2, 0.8, 40, 0});
   const Pixels reference = Pixels(400, 300, kVLFormatRGBA8).render(VLContext::context(), image);
@@ -297,7 +297,7 @@ TEST(Pictures, EightThreadsRenderOneRecipe) {
   EXPECT_EQ(same, 40);
 }
 
-// Three steps of so many pixels, each of which is kept for the next.
+// Returns an image of this size that takes three steps, each of which needs an intermediate.
 Ref<VLImage> inSteps(size_t width, size_t height) {
   auto image = waves()->imageByApplyingTransform({double(width) / kWidth, 0, 0, double(height) / kHeight, 0, 0});
   for (int i = 0; i < 3; ++i)
@@ -305,7 +305,7 @@ Ref<VLImage> inSteps(size_t width, size_t height) {
   return image;
 }
 
-TEST(Pictures, StayWithinTheMemoryLimit) {
+TEST(Images, StayWithinTheMemoryLimit) {
   constexpr int kMegabytes = 4;  // of 24 for each step
   const auto context = VLContext::contextWithOptions({{kVLContextMemoryLimit, kMegabytes}});
   VLContextCache::resetStatistics();
@@ -316,22 +316,22 @@ TEST(Pictures, StayWithinTheMemoryLimit) {
   EXPECT_LE(VLContextCache::peakNonVolatileSize() >> 20, kMegabytes);
 }
 
-// Measurements read their picture in parts, and those that go over it several times leave nothing for the next time.
-TEST(Pictures, AreMeasuredWithinTheMemoryLimit) {
-  // Where a half float would do, a value between two of them could become either.
+// Measurements read their image in parts. Those that read it several times keep nothing for the next time.
+TEST(Images, AreMeasuredWithinTheMemoryLimit) {
+  // With half floats, a value between two of them could be rounded either way.
   const BWDictionary::Entry floats{kVLContextWorkingFormat, kVLFormatRGBAf};
   const auto unlimited = VLContext::contextWithOptions({floats});
   const std::pair<int, Ref<VLContext>> limited[] = {
       {16, VLContext::contextWithOptions({floats, {kVLContextMemoryLimit, 16}})},
       {30, VLContext::contextWithOptions({floats, {kVLContextMemoryLimit, 30}})}};
-  const auto edited = [](double phase) {  // 36 MB, kept for what reads it
+  const auto edited = [](double phase) {  // an intermediate of 36 MB
     return floatPixels(1777, 1333, [=](size_t x, size_t y) { return wave(x / 90.0 + phase, y / 110.0); })
         .image({{kVLImageColorSpace, asTheyAre}})
         ->imageByInsertingIntermediate()
         ->imageByApplyingTransform({1, 0.01, 0, 1, 0, 0});
   };
   const Ref<VLImage> pictures[] = {edited(0), edited(20)};  // the second gets the graphs of the first
-  constexpr double kRounding = 1e-5;                        // of sums, which clusters are made of again and again
+  constexpr double kRounding = 1e-5;                        // of sums, which clustering uses repeatedly
   for (const char* name : {"VLAreaAverage", "VLAreaMinMax", "VLAreaHistogram", "VLRowAverage", "VLColumnAverage",
                            "VLKMeans", "VLAreaMinMaxNormalize"})
     for (const auto& picture : pictures) {
@@ -352,7 +352,7 @@ TEST(Pictures, AreMeasuredWithinTheMemoryLimit) {
     }
 }
 
-TEST(Pictures, ThatNeedMoreThanTheMemoryLimitSaySo) {
+TEST(Images, ThatNeedMoreThanTheMemoryLimitSaySo) {
   const auto blurred = inSteps(2000, 1500)->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 300}});
   Pixels p(1, 1, kVLFormatRGBAf);
   const auto before = p.bytes;
@@ -364,8 +364,8 @@ TEST(Pictures, ThatNeedMoreThanTheMemoryLimitSaySo) {
   EXPECT_TRUE(log.has("MB of memory at once")) << log.text();
 }
 
-// The memory of a picture is there anyway, also where each tile reads it as a whole.
-TEST(Pictures, OfClientsTakeNothingOfTheMemoryLimit) {
+// The application's memory doesn't count, even if each tile reads the whole image.
+TEST(Images, OfApplicationsDontCountForTheMemoryLimit) {
   Pixels source(640, 480, kVLFormatRGBA8), whole = source, limited = source;
   for (size_t i = 0; i < source.bytes.size(); ++i) source.bytes[i] = i % 4 == 3 ? 255 : static_cast<uint8_t>(i / 999);
   const auto twisted = source.image()->imageByApplyingFilter(
@@ -375,8 +375,8 @@ TEST(Pictures, OfClientsTakeNothingOfTheMemoryLimit) {
   EXPECT_TRUE(limited.bytes == whole.bytes);
 }
 
-// Though each reads a picture of 8 MB from end to end.
-TEST(Pictures, BentAroundAPointAreReadInParts) {
+// Each filter reads all of an image of 8 MB, with a limit of 1 MB.
+TEST(Images, DistortedAroundAPointAreReadInParts) {
   Pixels source(1100, 900, kVLFormatRGBA8), whole = source, limited = source;
   for (size_t i = 0; i < source.bytes.size(); ++i)
     source.bytes[i] = i % 4 == 3 ? 255 : static_cast<uint8_t>(i / 4 % source.width / 5 + i / 4 / source.width / 3 * 2);
@@ -394,7 +394,7 @@ TEST(Pictures, BentAroundAPointAreReadInParts) {
 }
 
 #if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)
-TEST(Pictures, WithoutMemoryFailAlone) {
+TEST(Images, WithoutMemoryDontAffectOtherRenders) {
   const auto context = VLContext::context();
   const auto image = inSteps(4000, 3000);  // of 96 MB
   Pixels small(100, 100, kVLFormatRGBA8), large(4000, 3000, kVLFormatRGBA8);

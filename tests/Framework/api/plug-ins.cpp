@@ -1,4 +1,4 @@
-// Filters in folders of their own.
+// Plug-ins: folders with kernels and a description of their filters.
 #include "Basework/AffineTransform.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilterGenerator.h"

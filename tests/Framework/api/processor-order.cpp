@@ -1,4 +1,4 @@
-// Processors among work that the device does later: whoever reads pixels gets them whole, on every kind of context.
+// Processors between passes that the device runs later. Each reader must get finished pixels, in every kind of context.
 #include "Velorin/VLImageProcessorKernel.h"
 #include "Velorin/VLRenderDestination.h"
 #include "Velorin/VLRenderTask.h"
@@ -118,7 +118,8 @@ TEST(ProcessorOrder, HoldsWhileTheQueueIsBusy) {
     }
 }
 
-// A processor on the CPU can't wait for what its client has yet to commit. One on the device runs in its place there.
+// A processor on the CPU can't wait for a command buffer that the application has yet to commit. One on the device runs
+// as a part of it.
 TEST(ProcessorOrder, NothingIsReadBeforeItsCommandBufferFillsIt) {
   const auto queue = device()->newCommandQueue();
   const auto context = VLContext::contextWithQRNCommandQueue(queue, exactOptions());
@@ -191,7 +192,7 @@ class Strips final : public VLImageProcessorKernel {
   }
 };
 
-TEST(ProcessorOrder, TilesOfInputsAreCutOutWhenTheyAreThere) {
+TEST(ProcessorOrder, TilesOfInputsAreCutOutOnceTheyAreRendered) {
   // The second reader makes the input larger than any strip.
   const auto input = dimmed(VL::testPicture());
   const auto image = Strips::shared().applyWithExtent(input->extent(), {input})->imageByCompositingOverImage(input);
@@ -207,8 +208,8 @@ TEST(ProcessorOrder, TilesOfInputsAreCutOutWhenTheyAreThere) {
   expectTexture(texture, expected);
 }
 
-// Processors have their inputs upside down.
-TEST(ProcessorOrder, WhatWasKeptForAProgramIsNotHandedToAProcessor) {
+// Intermediates for processors have the opposite row order.
+TEST(ProcessorOrder, IntermediatesOfProgramsAreNotPassedToProcessors) {
   const auto context = VLContext::contextWithOptions(exactOptions());
   const auto source = floatPixels(64, 64, [](size_t x, size_t y) { return RGBA{0, (63. - y) / 64, 0, 1}; }).image();
   const auto kept = dimmed(source);
@@ -228,7 +229,7 @@ TEST(ProcessorOrder, BlocksWithoutDigestsAreNeverTheSame) {
                  [](int, int) { return vec4{0.5, 0.5, 0, 1}; });
 }
 
-TEST(ProcessorOrder, WhatFailedIsNotKept) {
+TEST(ProcessorOrder, FailedResultsAreNotCached) {
   for (const bool software : {false, true}) {
     const auto context = softwareOrDefault(software, exactOptions());
     bool fails = true;

@@ -1,4 +1,4 @@
-// Processors: client code in recipes.
+// Processors: the application's code in recipes.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -46,7 +46,7 @@ class Shift final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, ReadsAndWritesPictures) {
+TEST(Processor, ReadsAndWritesImages) {
   const auto image = VL::testPicture();
   const auto shifted = Shift::shared().applyWithExtent({5, 0, 59, 48}, {image}, {{"shift", 5}});
   VL::expectPicture(shifted, {5, 0, 59, 48}, [](int x, int y) { return VL::testColor(x - 5, y); });
@@ -92,8 +92,8 @@ TEST_P(ProcessorOutput, IsNeverBeyondTheExtent) {
   }
 }
 
-// Many a reduction reads so wide a picture in several parts.
-TEST(Processor, IsMeasuredInAllItsPartsWhenItMakesAllAtOnce) {
+// Reductions read such a wide image in several parts.
+TEST(Processor, IsMeasuredInPartsThoughItWritesAllAtOnce) {
   constexpr LXRect kExtent{0, 0, 5000, 2};
   const auto made = VLImage::blackImage()->imageWithExtent(
       kExtent, "half white", 1, kVLFormatRGBAf, kVLFormatRGBAf, {{kVLImageProcessorAllowPartialOutputRegion, false}},
@@ -123,7 +123,7 @@ class Again final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, RunsForEachRegionThatItNames) {
+TEST(Processor, RunsForEachRegionThatItReturns) {
   Again::runs.clear();
   vec4 pixel;
   VLContext::context()->render(Again::shared().applyWithExtent({0, 0, 8, 8}, {VL::testPicture()}), &pixel, sizeof pixel,
@@ -131,7 +131,7 @@ TEST(Processor, RunsForEachRegionThatItNames) {
   EXPECT_EQ(Again::runs, (std::vector<size_t>{0, 1, 2}));
 }
 
-// A picture that goes round: its columns from `by` on, then those before.
+// Moves the first `by` columns to the end.
 class Rolled final : public VLImageProcessorKernel {
   VL_PROCESSOR(Rolled)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
@@ -164,7 +164,7 @@ class Rolled final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, MayReadSeveralPartsOfOneThatDoesToo) {
+TEST(Processor, MayReadSeveralPartsOfAnotherThatDoesSo) {
   constexpr LXRect kExtent{0, 0, 64, 48};
   const auto rolled = [&](const Ref<VLImage>& image, int by) {
     return Rolled::shared().applyWithExtent(kExtent, {image}, {{"by", by}});
@@ -202,7 +202,7 @@ TEST(Processor, GetsAllOfAnyNumberOfImages) {
                     [=](int, int) { return vec4{sum, 1000, 0, 1000}; });
 }
 
-// Red from a list that lies in another.
+// Fills a pixel with a number from a nested list.
 class Listed final : public VLImageProcessorKernel {
   VL_PROCESSOR(Listed)
   VLFormat outputFormat(const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
@@ -214,7 +214,7 @@ class Listed final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, KeepsTheListsThatItWasGiven) {
+TEST(Processor, CopiesTheListsInItsArguments) {
   const auto list = BWArray::of(5);
   const auto red = [&] { return Listed::shared().applyWithExtent({0, 0, 1, 1}, {}, {{"lists", BWArray::of(list)}}); };
   const auto before = red();
@@ -238,7 +238,7 @@ TEST(Processor, EachOfAChainGetsItsOwnFormats) {
   VL::rendered(step(floats->imageByCroppingToRect(part), kVLFormatBGRA8, kVLFormatRGBAh), part);
 }
 
-TEST(Processor, LeavesItsInputsColorsToOtherReaders) {
+TEST(Processor, DoesntReduceItsInputsColorsForOtherReaders) {
   const vec4 bright{2, 0.25, -1, 1};
   const auto picture = VL::picture(4, 4, [=](int, int) { return bright; })->imageByInsertingIntermediate();
   const auto clear = picture->imageWithExtent(picture->extent(), "clear", 1, kVLFormatBGRA8, kVLFormatBGRA8, nullptr,
@@ -249,8 +249,8 @@ TEST(Processor, LeavesItsInputsColorsToOtherReaders) {
   VL::expectPicture(clear->imageByCompositingOverImage(picture), {0, 0, 4, 4}, [=](int, int) { return bright; });
 }
 
-// The memory of one large result is that of the next.
-TEST(Processor, ShowsNoOtherPictureWhereItWritesNothing) {
+// Large results reuse the memory of earlier ones.
+TEST(Processor, ShowsNoEarlierImageWhereItWritesNothing) {
   const Ref<BWDictionary> backends[] = {nullptr,
                                         {{kVLContextUseSoftwareRenderer, 2}},
                                         {{kVLContextUseSoftwareRenderer, true}},
@@ -282,8 +282,8 @@ TEST(Processor, RefusesFormatsThatItCannotHave) {
   EXPECT_FALSE(Shift::shared().applyWithExtent({0, 0, 4, 4}, {nullptr}, nullptr, &error));
 }
 
-// Same arguments, same digest; and no two lists of objects look the same.
-TEST(Processor, ArgumentsAreToldApart) {
+// Equal arguments have the same digest, and different ones don't.
+TEST(Processor, ArgumentsHaveDistinctDigests) {
   const auto digest = [](const Ref<BWDictionary>& d) { return digestOfArguments(d); };
   EXPECT_EQ(digest({{"a", 1}, {"b", "x"}}), digest({{"b", "x"}, {"a", 1}}));
   const Ref<BWDictionary> different[] = {
@@ -326,7 +326,7 @@ TEST(Processor, ArgumentsAreToldApart) {
   EXPECT_NE(digest({{"a", Ref<BWObject>(own)}}), digest({{"a", Ref<BWObject>(make<Other>())}}));
 }
 
-// Two plug-ins may well have a class of one name.
+// Two plug-ins may have classes of the same name.
 template <int kRed>
 class Filled final : public VLImageProcessorKernel {
   VL_PROCESSOR(Filled)
@@ -338,7 +338,7 @@ class Filled final : public VLImageProcessorKernel {
   }
 };
 
-TEST(Processor, IsNotTakenForAnotherOfItsName) {
+TEST(Processor, IsNotConfusedWithAnotherOfItsName) {
   const auto context = VLContext::context();
   const auto red = [&](const VLImageProcessorKernel& processor) {
     vec4 pixel{};

@@ -1,5 +1,5 @@
-// Chains of filters, resamplings and processors, put together by chance. Both renderers give the same picture, whole
-// and cut into the pieces that a megabyte allows.
+// Random chains of filters, transforms and processors. Both renderers must return the same image, as a whole and in the
+// tiles that a limit of 1 MB allows.
 #include <gtest/gtest.h>
 
 #include "Velorin/Velorin.h"
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kWidth = 420, kHeight = 330;
 
-// Slopes, and contours between them.
+// Gradients with sharp edges between them.
 vec4 scene(int x, int y) {
   const float level = (x / 37 + y / 29) % 2 ? 0.8f : 0.1f;
   return {level, float(x) / kWidth, float(y) / kHeight * level, 1};
@@ -20,19 +20,19 @@ vec4 scene(int x, int y) {
 
 struct Chain {
   Ref<VLImage> image = VL::picture(kWidth, kHeight, scene);
-  std::string words;
+  std::string description;
 
   void filter(const char* name, const char* key, double value) {
     image = image->imageByApplyingFilter(name, {{key, value}});
-    words += bwFormat(".%s(%g)", name, value);
+    description += bwFormat(".%s(%g)", name, value);
   }
   void transform(const LXAffineTransform& m) {
     image = image->imageByApplyingTransform(m);
-    words += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
+    description += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
   }
   void then(const char* word, Ref<VLImage> next) {
     image = std::move(next);
-    words += word;
+    description += word;
   }
 
   void add(Dice& dice) {
@@ -40,7 +40,7 @@ struct Chain {
     const auto rect = [&] {
       const LXRect r{tenths(0, 900), tenths(0, 900), dice.oneIn(6) ? tenths(1, 9) : tenths(1000, 3000),
                      tenths(1000, 2500)};
-      words += bwFormat(".[%g %g %g %g]", r.x, r.y, r.width, r.height);
+      description += bwFormat(".[%g %g %g %g]", r.x, r.y, r.width, r.height);
       return r;
     };
     switch (dice.between(0, 13)) {
@@ -56,7 +56,7 @@ struct Chain {
       case 9: return then(".store", image->imageByInsertingIntermediate());
       case 10:
       case 11: {
-        // Another picture, which ends elsewhere.
+        // Another image, which ends elsewhere.
         const auto other = VL::picture(kWidth / 2, kHeight, scene)->imageByApplyingTransform({1, 0, 0, 1, 40, -30});
         const char* mode = dice.oneIn(2) ? "VLDifferenceBlendMode" : "VLScreenBlendMode";
         return then(mode, image->imageByApplyingFilter(mode, {{kVLInputBackgroundImageKey, other}}));
@@ -80,7 +80,7 @@ VL::Picture pictureOf(const Ref<VLContext>& context, const Ref<VLImage>& image) 
   return p;
 }
 
-TEST(RandomChains, AreTheSameOnBothRenderersWholeAndInPieces) {
+TEST(RandomChains, AreTheSameOnBothRenderersWholeAndInTiles) {
   const Ref<VLContext> gpu = contextOf(false, 0), software = contextOf(true, 0);
   const Ref<VLContext> smallGPU = contextOf(false, 1), smallSoftware = contextOf(true, 1);
   for (const uint32_t seed : seeds(12)) {
@@ -89,10 +89,10 @@ TEST(RandomChains, AreTheSameOnBothRenderersWholeAndInPieces) {
     for (int n = dice.between(2, 4); n > 0; --n) chain.add(dice);
     const auto expectSame = [&](const char* what, const VL::Picture& a, const VL::Picture& b, float steps) {
       const VL::Differences d = VL::differences(a, b, steps / 255);
-      EXPECT_EQ(d.count, 0) << "seed " << seed << ": " << chain.words << ", " << what << ": " << d.first;
+      EXPECT_EQ(d.count, 0) << "seed " << seed << ": " << chain.description << ", " << what << ": " << d.first;
     };
     const VL::Picture onGPU = pictureOf(gpu, chain.image), inSoftware = pictureOf(software, chain.image);
-    // Each has a blur of its own, and sharpening magnifies what they differ by.
+    // Each renderer has its own blur, and sharpening magnifies the difference.
     expectSame("the GPU against software", onGPU, inSoftware, 8);
     expectSame("pieces on the GPU", pictureOf(smallGPU, chain.image), onGPU, 1);
     expectSame("pieces in software", pictureOf(smallSoftware, chain.image), inSoftware, 1);

@@ -1,5 +1,5 @@
-// Pictures whose edges lie between pixels: turned, resized, cropped, clamped and laid on one another by chance. No
-// model tells what they look like, but laws hold for all of them.
+// Rules for images whose edges lie between pixels. Random recipes rotate, resize, crop, clamp and composite them. There
+// is no reference for what these look like, but the rules hold for all.
 #include <gtest/gtest.h>
 
 #include <map>
@@ -18,22 +18,22 @@ Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
 
 struct Recipe {
   Ref<VLImage> image;
-  Ref<VLImage> ground;  // the image's colour everywhere
-  std::string words;
-  LXRect place;  // where the image is more than repeated pixels
+  Ref<VLImage> background;  // infinite, with the image's colours
+  std::string description;
+  LXRect content;  // the part of the image that isn't repeated edge pixels
 };
 
-// How a source is stored. Its pixels are the same in each.
+// How a source image is stored. The result doesn't depend on it.
 struct Storage {
   VLFormat format = kVLFormatRGBA8;
-  bool straight = false, saysOpaque = false, provided = false, kept = false;  // kept: as an intermediate
+  bool straight = false, saysOpaque = false, fromProvider = false, intermediate = false;
 };
 
 class Cook {
  public:
   explicit Cook(uint32_t seed, bool flat = true) : dice_(seed), flat_(flat) {}
 
-  // One that holds all channels.
+  // Chooses a format with all four channels.
   Storage storage() {
     static constexpr VLFormat kFormats[] = {kVLFormatRGBA8, kVLFormatBGRA8, kVLFormatRGBA16, kVLFormatRGBAf};
     return {kFormats[dice_.between(0, 3)], dice_.oneIn(2), dice_.oneIn(2), dice_.oneIn(4), dice_.oneIn(4)};
@@ -51,10 +51,10 @@ class Cook {
       Recipe next = r;
       step(next);
       if (!next.image || LXRectIsEmpty(next.image->extent())) continue;
-      if (!LXRectIsInfinite(next.image->extent())) next.place = next.image->extent();
-      // Further out a float no longer tells a thousandth of a pixel, which shows where it is reduced or sampled
-      // nearest.
-      if (std::max(std::fabs(next.place.x), std::fabs(next.place.y)) > 16000) continue;
+      if (!LXRectIsInfinite(next.image->extent())) next.content = next.image->extent();
+      // Beyond that, floats are less precise than a thousandth of a pixel, which shows in downscaling and nearest
+      // sampling.
+      if (std::max(std::fabs(next.content.x), std::fabs(next.content.y)) > 16000) continue;
       r = std::move(next);
     }
     return r;
@@ -64,14 +64,14 @@ class Cook {
     return recipe(chosen, dice_.between(1, 5));
   }
 
-  // The picture with what lies around it, or as much of a large one at either end.
-  LXRect region(const LXRect& place) {
+  // Returns the region to render: the image with a margin, or one end of a large image.
+  LXRect region(const LXRect& content) {
     const auto side = [&](double from, double size) {
       const double shown = std::min(size + 8, 120.0), around = dice_.between(0, 4);
       return std::pair(dice_.oneIn(2) ? from - around : from + size + around - shown, shown);
     };
-    const auto [x, width] = side(place.x, place.width);
-    const auto [y, height] = side(place.y, place.height);
+    const auto [x, width] = side(content.x, content.width);
+    const auto [y, height] = side(content.y, content.height);
     return {x, y, width, height};
   }
   LXRect part(const LXRect& whole) {
@@ -90,39 +90,40 @@ class Cook {
 
   Recipe source(const Storage& storage) {
     Recipe r = dice_.oneIn(6) ? generated() : picture(storage);
-    r.place = r.image->extent();
+    r.content = r.image->extent();
     return r;
   }
 
-  // What lies beyond a crop, and under clear pixels that keep their colours, must not show.
+  // Returns a bitmap image. Its transparent pixels, and those outside its crop, have another colour, which must never
+  // show.
   Recipe picture(const Storage& storage) {
     const bool hasAlpha = VL::format_has_alpha(static_cast<VL::PixelFormat>(storage.format));
     const int width = side(), height = side();
     const auto shape = Shape(dice_.between(0, 2) & (hasAlpha ? 3 : 2));
-    const int rim = shape == Shape::Cut;  // which the crop takes away
+    const int rim = shape == Shape::Cut;  // removed by the crop
     const auto make = [&](Shape s) {
       const auto color = [&](size_t x, size_t y) {
         const double px = double(x) + 0.5 - rim, py = double(y) + 0.5 - rim;
         const bool disc =
             std::hypot(px - width / 2.0, py - height / 2.0) < std::max(std::min(width, height) / 2.3, 0.6);
         const bool own = s == Shape::Full || (s == Shape::Disc ? disc : px > 0 && px < width && py > 0 && py < height);
-        const double slope = flat_ ? 0 : 20 * (x % 3) + px;  // steep enough to tell light from its codes
+        const double slope = flat_ ? 0 : 20 * (x % 3) + px;  // steep, so that light and sRGB interpolate differently
         return own ? RGBA{200 - slope, 120 + slope, 60, 255.0} : RGBA{10, 250, 5, s == Shape::Disc ? 0 : 255.0};
       };
       return stored(size_t(width + 2 * rim), size_t(height + 2 * rim), storage, s != Shape::Disc, color);
     };
     static constexpr const char* kShapes[] = {"full", "disc", "cut"};
     Ref<VLImage> image = make(shape);
-    if (storage.kept) image = image->imageByInsertingIntermediate();
+    if (storage.intermediate) image = image->imageByInsertingIntermediate();
     return {shape == Shape::Cut ? image->imageByCroppingToRect({1, 1, double(width), double(height)}) : image,
             make(Shape::Full)->imageByClampingToExtent(),
             bwFormat("%s(%d %d %s%s%s%s%s)", kShapes[int(shape)], width, height,
                      VL::name_for_format(static_cast<VL::PixelFormat>(storage.format)),
                      storage.straight ? " straight" : "", storage.saysOpaque ? " opaque" : "",
-                     storage.provided ? " provided" : "", storage.kept ? " kept" : "")};
+                     storage.fromProvider ? " provided" : "", storage.intermediate ? " kept" : "")};
   }
 
-  // A piece of what has pixels everywhere, between whole ones too.
+  // Returns a part of a generator's image, whose edges lie between pixels.
   Recipe generated() {
     const auto color = VLColor::colorWithRed(0.8, 0.5, 0.2),
                other = flat_ ? color : VLColor::colorWithRed(0.3, 0.6, 0.1);
@@ -178,7 +179,7 @@ class Cook {
       }
     const Ref<BWDictionary> options = {{kVLImageAlphaOne, opaque && how.saysOpaque},
                                        {kVLImagePremultiplied, !how.straight}};
-    if (!how.provided) {
+    if (!how.fromProvider) {
       options->set(kVLImageColorSpace, sRGB());
       return p.image(options);
     }
@@ -210,11 +211,11 @@ class Cook {
       case 6:
         if (endless) return;
         r.image = r.image->imageByClampingToExtent();
-        r.words += ".clamp";
+        r.description += ".clamp";
         return;
       case 7:
         r.image = r.image->imageByInsertingIntermediate();
-        r.words += ".store";
+        r.description += ".store";
         return;
       case 8: return both(r, "VLExposureAdjust", "inputEV", number(-1, 0));
       case 9: return both(r, "VLVibrance", "inputAmount", number(-1, 1));
@@ -224,7 +225,7 @@ class Cook {
         const double s = number(0, 2) + 0.2;
         const char* name = dice_.oneIn(2) ? "VLLanczosScaleTransform" : "VLBicubicScaleTransform";
         r.image = r.image->imageByApplyingFilter(name, {{"inputScale", s}});
-        r.words += bwFormat(".%s(%g)", name, s);
+        r.description += bwFormat(".%s(%g)", name, s);
         return;
       }
       case 12: {  // two halves, side by side
@@ -233,7 +234,7 @@ class Cook {
         const LXRect left{e.x - 2, e.y - 2, at - e.x + 2, e.height + 4}, right{at, e.y - 2, e.width + 4, e.height + 4};
         r.image =
             r.image->imageByCroppingToRect(left)->imageByCompositingOverImage(r.image->imageByCroppingToRect(right));
-        r.words += bwFormat(".stitch(%g)", at);
+        r.description += bwFormat(".stitch(%g)", at);
         return;
       }
       case 13: {  // mirrored, or turned by a quarter
@@ -243,36 +244,36 @@ class Cook {
       }
       case 14:
         return transform(r, {1, 0, 0, 1, 1000 * number(-15, 15) + number(0, 1), dice_.between(-15, 15) * 1000.0});
-      case 15: {  // what is repeated lies between pixels
+      case 15: {  // clamped to a rectangle between pixels
         if (endless || std::min(e.width, e.height) < 3) return;
         const LXRect to{e.x + number(0, 1), e.y + number(0, 1), e.width - number(1, 2), e.height - number(1, 2)};
         r.image = r.image->imageByClampingToRect(to);
-        r.words += bwFormat(".clamp(%g %g %g %g)", to.x, to.y, to.width, to.height);
+        r.description += bwFormat(".clamp(%g %g %g %g)", to.x, to.y, to.width, to.height);
         return;
       }
       case 16: {
         r.image = r.image->imageBySamplingNearest();
-        r.words += ".nearest";
+        r.description += ".nearest";
         return;
       }
-      case 17: {  // the same picture once more, in another size
+      case 17: {  // composited with a resized copy of itself
         const double s = number(0, 2) + 0.2, x = number(-9, 9), y = number(-9, 9);
         const auto other =
-            r.image->imageByApplyingTransform({s, 0, 0, s, x + r.place.x * (1 - s), y + r.place.y * (1 - s)});
+            r.image->imageByApplyingTransform({s, 0, 0, s, x + r.content.x * (1 - s), y + r.content.y * (1 - s)});
         const bool above = dice_.oneIn(2);
         if (endless && above) return;
         r.image = above ? r.image->imageByCompositingOverImage(other) : other->imageByCompositingOverImage(r.image);
-        r.words += bwFormat(".%s(%g %g %g)", above ? "over" : "under", s, x, y);
+        r.description += bwFormat(".%s(%g %g %g)", above ? "over" : "under", s, x, y);
         return;
       }
-      case 18: {  // with itself through a mask that is larger or smaller
+      case 18: {  // blended with a moved copy, through a resized copy as the mask
         if (endless) return;
         const double s = number(0, 3) + 0.2, x = number(-5, 5);
         const auto moved = r.image->imageByApplyingTransform({1, 0, 0, 1, x, 0.5});
         const auto mask = r.image->imageByApplyingTransform({s, 0, 0, s, e.x * (1 - s), e.y * (1 - s)});
         r.image = r.image->imageByApplyingFilter("VLBlendWithAlphaMask",
                                                  {{"inputBackgroundImage", moved}, {"inputMaskImage", mask}});
-        r.words += bwFormat(".mask(%g %g)", s, x);
+        r.description += bwFormat(".mask(%g %g)", s, x);
         return;
       }
       case 19:
@@ -281,7 +282,7 @@ class Cook {
         const auto corner = [&](double x, double y) {
           return VLVector::vectorWithX(x + e.width * number(0, 1) / 4, y + e.height * number(0, 1) / 4);
         };
-        r.words += bwFormat(".perspective(%g %g)", e.width, e.height);
+        r.description += bwFormat(".perspective(%g %g)", e.width, e.height);
         r.image = r.image->imageByApplyingFilter("VLPerspectiveTransform",
                                                  {{"inputBottomLeft", corner(e.x, e.y)},
                                                   {"inputBottomRight", corner(LXRectGetMaxX(e), e.y)},
@@ -294,31 +295,31 @@ class Cook {
         const auto center = VLVector::vectorWithX(e.x + e.width / 2, e.y + e.height / 2);
         r.image = r.image->imageByApplyingFilter(
             "VLTwirlDistortion", {{"inputCenter", center}, {"inputRadius", e.width}, {"inputAngle", number(0, 2)}});
-        r.words += ".twirl";
+        r.description += ".twirl";
       }
     }
   }
 
   void crop(Recipe& r) {
-    const LXRect e = r.image->extent(), from = LXRectIsInfinite(e) ? r.place : e;
+    const LXRect e = r.image->extent(), from = LXRectIsInfinite(e) ? r.content : e;
     const auto side = [&] { return dice_.oneIn(3) ? -number(0, 3) : dice_.oneIn(3) ? 0 : number(0, 2); };
     const double left = side(), right = side(), low = side(), high = side();
     LXRect to{from.x + left, from.y + low, from.width - left - right, from.height - low - high};
     if (dice_.oneIn(2)) to = LXRectIntegral(to);
     if (to.width <= 0 || to.height <= 0) return;
     r.image = r.image->imageByCroppingToRect(to);
-    r.words += bwFormat(".crop(%g %g %g %g)", to.x, to.y, to.width, to.height);
+    r.description += bwFormat(".crop(%g %g %g %g)", to.x, to.y, to.width, to.height);
   }
   static void transform(Recipe& r, const LXAffineTransform& m) {
     r.image = r.image->imageByApplyingTransform(m);
-    r.place = LXRectIntegral(LXRectApplyAffineTransform(r.place, m));
-    r.words += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
+    r.content = LXRectIntegral(LXRectApplyAffineTransform(r.content, m));
+    r.description += bwFormat(".transform(%g %g %g %g %g %g)", m.a, m.b, m.c, m.d, m.tx, m.ty);
   }
   static void both(Recipe& r, const char* filter, const char* key, double value) {
     const Ref<BWDictionary> inputs = key ? BWDictionary::of({{key, value}}) : nullptr;
     r.image = r.image->imageByApplyingFilter(filter, inputs);
-    r.ground = r.ground->imageByApplyingFilter(filter, inputs);
-    r.words += key ? bwFormat(".%s(%g)", filter, value) : bwFormat(".%s", filter);
+    r.background = r.background->imageByApplyingFilter(filter, inputs);
+    r.description += key ? bwFormat(".%s(%g)", filter, value) : bwFormat(".%s", filter);
   }
 
   Dice dice_;
@@ -327,11 +328,11 @@ class Cook {
 
 Pixels shown(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& rect) {
   Pixels p(size_t(rect.width), size_t(rect.height), kVLFormatRGBA8);
-  std::ranges::fill(p.bytes, 0);  // where the picture isn't, nothing may be written
+  std::ranges::fill(p.bytes, 0);  // renders needn't write outside the image's extent
   return p.render(context, image, {rect.x, rect.y}, sRGB());
 }
 
-// Expects the pixels to be those of the other from that column and row on, within some steps of 8 bits.
+// Expects `got` to equal the part of `want` that begins at this column and row. Channels may differ by `steps` of 255.
 void expectSame(const Pixels& got, const Pixels& want, size_t column, size_t row, int steps, const std::string& what) {
   int count = 0, most = steps;
   std::string worst;
@@ -349,67 +350,67 @@ void expectSame(const Pixels& got, const Pixels& want, size_t column, size_t row
   EXPECT_EQ(count, 0) << what << ": " << worst;
 }
 
-// The device compiles a program for nearly each recipe.
+// The device gets few, because it compiles a program for nearly each recipe.
 auto recipes(bool software, uint32_t many = 400) { return seeds(software ? many : 6); }
 
 using RandomEdges = OnBothRenderers;
 VL_ON_BOTH_RENDERERS(RandomEdges);
 
-TEST_P(RandomEdges, LeaveNoTraceOnAGroundOfTheirColor) {
+TEST_P(RandomEdges, AreInvisibleOnABackgroundOfTheirColor) {
   for (const char* setting : {"", "VL_DISABLE_MERGING", "VL_GRAPH_FORCE_CROP"}) {
     const VL::SettingOverride changed(*setting ? setting : "VL_DISABLE_MERGING", *setting ? "1" : "0");
     const auto own = newContext();
     for (const uint32_t seed : recipes(GetParam(), *setting ? 200 : 400)) {
       Cook cook(seed);
       const Recipe r = cook.recipe();
-      const LXRect rect = cook.region(r.place);
-      expectSame(shown(own, r.image->imageByCompositingOverImage(r.ground), rect), shown(own, r.ground, rect), 0, 0, 1,
-                 bwFormat("seed %d: %s %s", seed, r.words, setting));
+      const LXRect rect = cook.region(r.content);
+      expectSame(shown(own, r.image->imageByCompositingOverImage(r.background), rect), shown(own, r.background, rect),
+                 0, 0, 1, bwFormat("seed %d: %s %s", seed, r.description, setting));
     }
   }
 }
 
-void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed, Cook& cook, const Recipe& r) {
-  const LXRect rect = cook.region(r.place);
+void expectSameInParts(const Ref<VLContext>& context, uint32_t seed, Cook& cook, const Recipe& r) {
+  const LXRect rect = cook.region(r.content);
   const Pixels whole = shown(context, r.image, rect);
   for (int n = 0; n < 4; ++n) {
     const LXRect part = cook.part(rect);
     expectSame(shown(context, r.image, part), whole, size_t(part.x - rect.x),
                size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
-               bwFormat("seed %d: %s [%g %g %g %g]", seed, r.words, part.x, part.y, part.width, part.height));
+               bwFormat("seed %d: %s [%g %g %g %g]", seed, r.description, part.x, part.y, part.width, part.height));
   }
 }
 
-void expectSameInPieces(const Ref<VLContext>& context, uint32_t seed) {
+void expectSameInParts(const Ref<VLContext>& context, uint32_t seed) {
   Cook cook(seed, false);
   const Recipe r = cook.recipe();
-  expectSameInPieces(context, seed, cook, r);
+  expectSameInParts(context, seed, cook, r);
 }
 
-TEST_P(RandomEdges, LookTheSameInPieces) {
-  for (const uint32_t seed : recipes(GetParam())) expectSameInPieces(context, seed);
-  // Corners that only long searches met: of a layer beside a crop, and of clamps that end between pixels, or that a
-  // crop has cut before two transforms; crops that follow crops; and what shows only one of two pictures.
-  for (const uint32_t seed : {753052, 502135, 600300, 37203, 86714, 42922}) expectSameInPieces(context, seed);
+TEST_P(RandomEdges, LookTheSameWhenRenderedInParts) {
+  for (const uint32_t seed : recipes(GetParam())) expectSameInParts(context, seed);
+  // Rare cases that only long searches found: a layer beside a crop, clamps that end between pixels or were cropped
+  // before two transforms, crops of crops, and parts that show only one of two images.
+  for (const uint32_t seed : {753052, 502135, 600300, 37203, 86714, 42922}) expectSameInParts(context, seed);
 }
 
-// Where one layer shows alone, its colours are matched to the space and back, which is nothing. It is still mixed as
-// one of two.
-TEST_P(RandomEdges, LookTheSameInPiecesWhenTwoAreBlendedInASpace) {
+// Where only one layer shows, the conversions to the blend's colour space and back cancel out. The pixels must still be
+// resampled as part of the blend.
+TEST_P(RandomEdges, OfBlendsInAColorSpaceLookTheSameInParts) {
   const auto turn = LXAffineTransformMakeRotation(0.5);
   for (const uint32_t seed : recipes(GetParam(), 200)) {
     Cook cook(seed, false), another(~seed, false);
     const Recipe fore = cook.recipe(), back = another.recipe();
     const auto both = VLBlendKernel::sourceOver()->applyWithForeground(fore.image, back.image, sRGB());
-    const LXRect place = LXRectApplyAffineTransform(LXRectUnion(fore.place, back.place), turn);
-    expectSameInPieces(
-        context, seed, cook,
-        {both->imageByApplyingTransform(turn), nullptr, fore.words + " over " + back.words, LXRectIntegral(place)});
+    const LXRect content = LXRectApplyAffineTransform(LXRectUnion(fore.content, back.content), turn);
+    expectSameInParts(context, seed, cook,
+                      {both->imageByApplyingTransform(turn), nullptr, fore.description + " over " + back.description,
+                       LXRectIntegral(content)});
   }
 }
 
-// A clamp that only repeats what an enlarged picture shows already still makes another picture of it.
-TEST_P(RandomEdges, StayBehindAClampHoweverOftenItIsTransformed) {
+// The clamp covers nearly the whole enlarged image, but must not be skipped, because it makes the image infinite.
+TEST_P(RandomEdges, DontReappearWhenAClampedImageIsTransformed) {
   Pixels white(12, 8, kVLFormatRGBA8);
   std::ranges::fill(white.bytes, 255);
   const auto endless = white.image({{kVLImageColorSpace, sRGB()}})
@@ -421,8 +422,8 @@ TEST_P(RandomEdges, StayBehindAClampHoweverOftenItIsTransformed) {
   expectSame(shown(context, twice, {-20, -20, 80, 60}), shown(context, endless, {-20, -20, 80, 60}), 0, 0, 1, "");
 }
 
-// An editor that turns a picture, and turns it back, has the picture that it began with, in a larger extent.
-TEST_P(RandomEdges, AreBackWhenAPictureIsTurnedBack) {
+// Rotations that cancel out return the original image. Only its extent grows.
+TEST_P(RandomEdges, AreRestoredWhenRotationsCancelOut) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
@@ -430,14 +431,14 @@ TEST_P(RandomEdges, AreBackWhenAPictureIsTurnedBack) {
     for (const double angle : {0.2, -0.5, 0.3})
       back = back->imageByApplyingTransform(LXAffineTransformMakeRotation(angle));
     back = back->imageByCroppingToRect(LXRectIntegral(r.image->extent()));
-    const std::string what = bwFormat("seed %d: %s", seed, r.words);
-    const LXRect rect = cook.region(r.place);
+    const std::string what = bwFormat("seed %d: %s", seed, r.description);
+    const LXRect rect = cook.region(r.content);
     expectSame(shown(context, back, rect), shown(context, r.image, rect), 0, 0, 1, what);
   }
 }
 
-// What is asked for may lie within both pictures or reach beyond one. Either way it is their blend that is resampled.
-TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
+// A part may show both images or only one. In either case the blend is resampled, not each image.
+TEST_P(RandomEdges, OfBlendsLookTheSameInParts) {
   for (const uint32_t seed : recipes(GetParam(), 100)) {
     Dice dice(seed);
     const Recipe over = Cook(seed, false).recipe({}, 0), under = Cook(seed + 1000000, false).recipe({}, 0);
@@ -452,26 +453,26 @@ TEST_P(RandomEdges, OfBlendsLookTheSameInPieces) {
       const LXRect part = cook.part(rect);
       expectSame(shown(context, image, part), whole, size_t(part.x - rect.x),
                  size_t(LXRectGetMaxY(rect) - LXRectGetMaxY(part)), 1,
-                 bwFormat("seed %d: %s over %s, %s", seed, over.words, under.words, mode));
+                 bwFormat("seed %d: %s over %s, %s", seed, over.description, under.description, mode));
     }
   }
 }
 
-// A crop that takes next to nothing, also within pixels that are only partly the picture's, changes next to nothing.
-TEST_P(RandomEdges, LoseNoMoreThanACropTakes) {
+// Pixels at the edge may be covered partly, and still lose no more than the crop takes.
+TEST_P(RandomEdges, HardlyChangeWhenCroppedByAFractionOfAPixel) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {
     Cook cook(seed);
     const Recipe r = cook.recipe();
-    const LXRect e = r.image->extent(), rect = cook.region(r.place);
+    const LXRect e = r.image->extent(), rect = cook.region(r.content);
     if (LXRectIsInfinite(e)) continue;
     const auto cut = r.image->imageByCroppingToRect(LXRectInset(e, 0.004, 0.004));
     expectSame(shown(context, cut, rect), shown(context, r.image, rect), 0, 0, 5,
-               bwFormat("seed %d: %s", seed, r.words));
+               bwFormat("seed %d: %s", seed, r.description));
   }
 }
 
-// An intermediate between a crop and a transform, or a step that is no kernel, leaves the edge alone.
-TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
+// A colour filter or an intermediate between a crop and a transform doesn't change the edge.
+TEST_P(RandomEdges, OfCropsDontDependOnStepsBeforeATransform) {
   Pixels stripes(14, 12, kVLFormatRGBA8);  // some translucent
   for (size_t y = 0; y < 12; ++y)
     for (size_t x = 0; x < 14; ++x) {
@@ -492,8 +493,8 @@ TEST_P(RandomEdges, OfCroppedPicturesAreMixedAlikeWhateverFollows) {
   }
 }
 
-// Whatever has cut the outermost pixels, and in however many steps.
-TEST_P(RandomEdges, AreNoDenserThanThePicture) {
+// Two crops within the same pixel must not add up to more than the image's alpha.
+TEST_P(RandomEdges, AreNoMoreOpaqueThanTheImage) {
   const auto half =
       VLImage::imageWithColor(VLColor::colorWithRed(0.4, 0.3, 0.2, 0.5))->imageByCroppingToRect({0, 0, 40, 30});
   const auto picture = half->imageByInsertingIntermediate();
@@ -507,9 +508,9 @@ TEST_P(RandomEdges, AreNoDenserThanThePicture) {
     }
 }
 
-// However often a translucent card is moved and sized between pixels, and whatever stands between, it keeps its color
-// and fills as much as its corners say.
-TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
+// A translucent card is moved and resized between pixels, with filters and intermediates in between. It keeps its
+// colour, and the area between its corners.
+TEST_P(RandomEdges, FadeOnlyOnceInAChainOfTransforms) {
   constexpr std::array<uint8_t, 4> kColor{80, 60, 40, 102};
   for (const uint32_t seed : recipes(GetParam(), 200)) {
     Dice dice(seed);
@@ -540,21 +541,21 @@ TEST_P(RandomEdges, FadeOnceWhateverStandsBetweenTransforms) {
   }
 }
 
-// What else reads a picture doesn't decide how often its pixels are mixed.
-TEST_P(RandomEdges, DontDependOnOtherReaders) {
+// An image is resampled equally often, whether or not another layer uses it as well.
+TEST_P(RandomEdges, DontDependOnOtherLayersThatUseTheImage) {
   for (const uint32_t seed : recipes(GetParam(), 200)) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.place), beside{LXRectGetMaxX(rect), rect.y, 20, rect.height};
+    const LXRect rect = cook.region(r.content), beside{LXRectGetMaxX(rect), rect.y, 20, rect.height};
     const auto large = r.image->imageByApplyingTransform({1.3, 0.2, -0.2, 1.3, 0.4, 0.3});
     const auto other = r.image->imageByApplyingTransform({1, 0, 0, 1, rect.width, 0})->imageByCroppingToRect(beside);
     const auto both = large->imageByCroppingToRect(rect)->imageByCompositingOverImage(other);
     expectSame(shown(context, large, rect), shown(context, both, LXRectUnion(rect, beside)), 0, 0, 1,
-               bwFormat("seed %d: %s", seed, r.words));
+               bwFormat("seed %d: %s", seed, r.description));
   }
 }
 
-// Layers that one mask shows in part, and of which some are groups, with steps above them.
+// Returns a composite of two to five recipes. Some are masked, filtered, or transformed together.
 Recipe layered(uint32_t seed) {
   Dice dice(seed);
   Cook cook(seed, false);
@@ -575,19 +576,19 @@ Recipe layered(uint32_t seed) {
     const bool above = dice.oneIn(2);
     all.image =
         (above ? image : all.image)->imageByApplyingFilter(mode, {{"inputBackgroundImage", above ? all.image : image}});
-    all.words += bwFormat(" %s %s(%s at %g %g)", above ? "below" : "above", mode, next.words, to.x, to.y);
+    all.description += bwFormat(" %s %s(%s at %g %g)", above ? "below" : "above", mode, next.description, to.x, to.y);
     if (dice.oneIn(4)) {
       const double s = number(0, 2) + 0.2;
       all.image = all.image->imageByApplyingTransform({s, 0.1, -0.1, s, to.y, to.x});
-      all.words += bwFormat(" times %g", s);
+      all.description += bwFormat(" times %g", s);
     }
   }
-  all.words += " masked by " + mask.words;
+  all.description += " masked by " + mask.description;
   return all;
 }
 
-// OpenCL's compiler is slow and gets a scene in pieces. None may end between a sprite's transform and how it is
-// sampled.
+// OpenCL's compiler is slow, so scenes are split into several programs. A split must not separate a sprite's transform
+// from its nearest sampling.
 TEST(RandomEdgesOfLayers, KeepSpritesSharpInOpenCL) {
   const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}});
   Pixels board(4, 4, kVLFormatRGBA8);
@@ -603,7 +604,7 @@ TEST(RandomEdgesOfLayers, KeepSpritesSharpInOpenCL) {
   }
 }
 
-// Where a program ends for its size must not show.
+// These limits decide where a recipe is split into programs, which must not show.
 TEST(RandomEdgesOfLayers, DontDependOnTheSizeOfPrograms) {
   const Ref<BWDictionary> openCL = {{kVLContextUseSoftwareRenderer, true}},
                           openGL = {{kVLContextUseQuarnRenderer, false}};
@@ -617,12 +618,12 @@ TEST(RandomEdgesOfLayers, DontDependOnTheSizeOfPrograms) {
                   {"OpenCL", [&] { return VLContext::contextWithOptions(openCL); }, 2}};
   constexpr std::array kSizes{"2", "5", "10", "20", "45"};
   for (const auto& backend : backends) {
-    // Each keeps what it has stored, which must not be taken for what another limit gives.
+    // One context for each limit. They cache intermediates, so a shared one would hide differences.
     const auto unlimited = backend.context();
     std::map<std::pair<std::string, std::string>, Ref<VLContext>> limited;
     for (const uint32_t seed : seeds(backend.recipes)) {
       const Recipe r = layered(seed);
-      const LXRect rect = Cook(seed).region(r.place);
+      const LXRect rect = Cook(seed).region(r.content);
       const Pixels whole = [&] {
         const VL::SettingOverride none("VL_MAX_CL_COMPLEXITY", "100000");
         return shown(unlimited, r.image, rect);
@@ -634,7 +635,7 @@ TEST(RandomEdgesOfLayers, DontDependOnTheSizeOfPrograms) {
         Ref<VLContext>& context = limited[{limit, size}];
         if (!context) context = backend.context();
         expectSame(shown(context, r.image, rect), whole, 0, 0, 2,
-                   bwFormat("%s, %s %s, seed %d: %s", backend.name, limit, size, seed, r.words));
+                   bwFormat("%s, %s %s, seed %d: %s", backend.name, limit, size, seed, r.description));
       }
     }
   }
@@ -644,12 +645,12 @@ TEST_P(RandomEdges, LookTheSameFromEveryKindOfSource) {
   for (const uint32_t seed : recipes(GetParam())) {
     const Recipe usual = Cook(seed, false).recipe({}, 3);
     Cook cook(seed + 1000000);
-    const LXRect rect = cook.region(usual.place);
+    const LXRect rect = cook.region(usual.content);
     const Pixels want = shown(context, usual.image, rect);
     for (int n = 0; n < 2; ++n) {
       const Recipe r = Cook(seed, false).recipe(cook.storage(), 3);
-      // Where colours are steep, what half floats round off shows as a second step.
-      expectSame(shown(context, r.image, rect), want, 0, 0, 2, bwFormat("seed %d: %s", seed, r.words));
+      // In steep gradients, rounding to half floats can add a second step.
+      expectSame(shown(context, r.image, rect), want, 0, 0, 2, bwFormat("seed %d: %s", seed, r.description));
     }
   }
 }
@@ -659,14 +660,14 @@ TEST(RandomEdgesOfBothRenderers, AreTheSame) {
   for (const uint32_t seed : seeds(12)) {
     Cook cook(seed, false);
     const Recipe r = cook.recipe();
-    const LXRect rect = cook.region(r.place);
+    const LXRect rect = cook.region(r.content);
     expectSame(shown(device, r.image, rect), shown(software, r.image, rect), 0, 0, 1,
-               bwFormat("seed %d: %s", seed, r.words));
+               bwFormat("seed %d: %s", seed, r.description));
   }
 }
 
-// A large map, seen through a window of a few hundred pixels anywhere. Dark pixels show rounding most.
-TEST_P(RandomEdges, AreAsClearFarOffAsNearTheOrigin) {
+// Such as a large map, of which a window shows a few hundred pixels. Rounding shows most in dark pixels.
+TEST_P(RandomEdges, AreAsPreciseFarFromTheOrigin) {
   const Pixels near = shown(context, sceneAround({}), kSceneAroundOrigin);
   for (const LXPoint at : {LXPoint{20000, 70000}, {-50000, 30001}}) {
     const auto far = sceneAround(at);
@@ -682,7 +683,7 @@ TEST_P(RandomEdges, AreAsClearFarOffAsNearTheOrigin) {
   }
 }
 
-// A drawn shape whose corners lie between pixels fills them, and what comes next must know how far that reaches.
+// The corners of this generated shape lie between pixels. Later steps must know that it covers these pixels partly.
 TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
   const auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator");
   shape->setValue(VLVector::vectorWithLXRect({10.4, 8.6, 9.3, 7.8}), "inputExtent");
@@ -700,8 +701,9 @@ TEST_P(RandomEdges, OfEnlargedShapesEndWithTheirExtent) {
   }
 }
 
-// It has faded at its corners by itself, and doesn't do so again where a crop between pixels cuts another side.
-TEST_P(RandomEdges, OfShapesFadeOnceBesideACrop) {
+// The generator already antialiases the shape. Where a crop between pixels cuts one side, the others must not fade
+// again.
+TEST_P(RandomEdges, OfShapesDontFadeAgainBesideACrop) {
   const auto shape = VLFilter::filterWithName("VLRoundedRectangleGenerator");
   shape->setValue(VLVector::vectorWithLXRect({10.4, 8.6, 9.3, 7.8}), "inputExtent");
   const auto whole = shape->outputImage(), cut = whole->imageByCroppingToRect({0, 0, 17.5, 40});
@@ -711,9 +713,9 @@ TEST_P(RandomEdges, OfShapesFadeOnceBesideACrop) {
   expectSame(larger(cut), larger(whole), 0, 0, 1, "beside the crop");
 }
 
-// What is drawn in small units has no pixels that would go on from their middles to its edge: enlarged, it is the same
-// as a drawing without end that is cut afterwards.
-TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
+// Kernels and generators compute each position, so enlarging them repeats no edge pixels. The result equals an infinite
+// drawing that is cropped after enlarging.
+TEST_P(RandomEdges, OfEnlargedDrawingsRepeatNoPixels) {
   const auto ramp = VLColorKernel::kernelWithString(
       "kernel vec4 ramp() { return vec4(0.4 + 0.2 * destCoord(), step(0.2, fract(destCoord().x)), 1.0); }");
   const auto endless = ramp->applyWithExtent(LXRectInfinite, {});
@@ -748,7 +750,7 @@ TEST_P(RandomEdges, OfEnlargedDrawingsShowAllUpToThem) {
 }
 
 // The gap between two layers is a part of their composite, even where a region shows only one of them.
-TEST_P(RandomEdges, OfOpaqueCompositesHoldTheGapsBetweenTheirLayers) {
+TEST_P(RandomEdges, OfOpaqueCompositesIncludeTheGapsBetweenTheirLayers) {
   const auto card = VLImage::redImage()->imageByCroppingToRect({0, 0, 30, 20});
   const auto both = card->imageByCompositingOverImage(card->imageByApplyingTransform({1, 0, 0, 1, 70, 50}));
   const auto smaller =
@@ -758,8 +760,8 @@ TEST_P(RandomEdges, OfOpaqueCompositesHoldTheGapsBetweenTheirLayers) {
     expectSame(shown(context, smaller, part), whole, size_t(part.x), 0, 0, bwFormat("from %g", part.x));
 }
 
-// While the edge of a crop or a sticker is dragged, the rest of a reduced picture stays still.
-TEST_P(RandomEdges, LeaveTheRestOfAReducedPictureAlone) {
+// While the edge of a crop or a sticker is dragged, the rest of a reduced image stays still.
+TEST_P(RandomEdges, LeaveTheRestOfAReducedImageAlone) {
   Pixels lines(200, 101, kVLFormatRGBA8);
   for (size_t i = 0; i < lines.bytes.size(); ++i) lines.bytes[i] = i % 4 == 3 || i / 4 % 3 == 0 ? 255 : 0;
   const auto text = lines.image({{kVLImageColorSpace, sRGB()}});
@@ -776,7 +778,8 @@ TEST_P(RandomEdges, LeaveTheRestOfAReducedPictureAlone) {
   }
 }
 
-// Reductions mix pixels from further away than the next one, and the corners of what is turned or skewed fade furthest.
+// Downscaling reads more than the neighbouring pixels. The edges of rotated and skewed images fade furthest at the
+// corners.
 TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   Pixels white(16, 36, kVLFormatRGBA8);
   std::ranges::fill(white.bytes, 255);
@@ -784,24 +787,25 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   const auto stitched = stored->imageByCroppingToRect({0, 0, 5, 36})
                             ->imageByCompositingOverImage(stored->imageByCroppingToRect({5, 0, 11, 36}));
   const LXAffineTransform turn{0.435682, -0.9001, 0.9001, 0.435682, 0, 0};
-  // Only some columns show the card, and without it the others are those of a strip that begins at an odd place.
+  // Only some columns show the card. The others show the strip, which begins at an odd position, and must be halved in
+  // the same pairs.
   const auto strip = stored->imageByApplyingTransform({1, 0, 0, 1, -15, 0});
   const auto card = stored->imageByApplyingTransform(turn)->imageByApplyingTransform({1, 0, 0, 1, 100, 60});
   const auto sheet = VLImage::blueImage()->imageByCroppingToRect({0, 0, 160, 120});
   const auto layers = card->imageByCompositingOverImage(strip->imageByCompositingOverImage(sheet));
-  // The first whole pixel beside a crop shows up to its edge, and here that is the card's.
+  // The first whole pixel inside a crop is repeated up to the crop's edge. Here it belongs to the upper layer.
   const auto beside = stored->imageByApplyingTransform({1, 0, 0, 1, 2, 0})
                           ->imageByCompositingOverImage(sheet)
                           ->imageByCroppingToRect({1.05, 0, 9, 9});
   // Here the centres of pixels fall on the edge.
   const LXAffineTransform skew{1.9, 0.38, -0.21, 0.78, 0, 0};
-  // Edges fade beyond what these read exactly.
+  // Returns exactly the region that the kernels read, without a margin for faded edges.
   const auto back = [](int, const LXRect& r) { return LXRect{r.x / 9, r.y / 9, r.width / 9, r.height / 9}; };
   const auto warp = as<VLWarpKernel>(VLKernel::kernelWithString("kernel vec2 larger() { return destCoord() / 9.0; }"));
   const auto sampler = VLKernel::kernelWithString(
       "kernel vec4 large(sampler s) { return sample(s, samplerTransform(s, destCoord() / 9.0)); }");
   const LXRect large{-9, -9, 162, 342};
-  // One transform of two, whose corners only some columns show.
+  // These two transforms are merged into one. Only some columns show its corners.
   const auto twice = stored->imageByApplyingTransform({0.92, -0.66, -0.33, 0.84, 0, 0})
                          ->imageByApplyingTransform({1.8, -0.31, 0.32, 0.46, 0, 0});
   const auto tilted =
@@ -826,8 +830,9 @@ TEST_P(RandomEdges, LookTheSameColumnByColumn) {
   }
 }
 
-// Columns and rows are halved in the same pairs whether a card that reaches over the side of the sheet shows or not.
-TEST_P(RandomEdges, OfCardsDontDecideHowASheetWithoutEndIsReduced) {
+// Downscaling halves columns and rows in the same pairs, whether or not a part shows the card, which overlaps the
+// photo's edge.
+TEST_P(RandomEdges, OfCardsDontChangeHowAnInfiniteSheetIsReduced) {
   Pixels stripes(160, 120, kVLFormatRGBA8);
   for (size_t y = 0; y < 120; ++y)
     for (size_t x = 0; x < 160 * 4; ++x)
@@ -847,8 +852,9 @@ TEST_P(RandomEdges, OfCardsDontDecideHowASheetWithoutEndIsReduced) {
   }
 }
 
-// What is stored of a sheet without end reaches as far as anything shows on it, and then goes on.
-TEST_P(RandomEdges, OfCardsDrawNoLinesOnASheetWithoutEnd) {
+// An intermediate of an infinite image stores only the part with content. Beyond it, edge pixels are repeated, which
+// must not show the card.
+TEST_P(RandomEdges, OfCardsDrawNoLinesOnAnInfiniteSheet) {
   const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 20, 20});
   const auto gray = Pixels(4, 4, kVLFormatRGBX8).image({{kVLImageColorSpace, sRGB()}})->imageByClampingToExtent();
   for (const double at : {0.05, 0.45, 0.95})
@@ -867,7 +873,7 @@ TEST_P(RandomEdges, OfCardsDrawNoLinesOnASheetWithoutEnd) {
     }
 }
 
-// Clients that make only what a piece needs of a picture get the same piece.
+// Applications may provide only the region of interest, and get the same result.
 TEST_P(RandomEdges, NeedNoMoreThanTheRegionOfInterest) {
   Pixels white(100, 80, kVLFormatRGBA8);
   std::ranges::fill(white.bytes, 255);
@@ -887,8 +893,8 @@ TEST_P(RandomEdges, NeedNoMoreThanTheRegionOfInterest) {
              shown(context, larger(stored), kPiece), 0, 0, 1, "cropped");
 }
 
-// Black and white columns, moved by half a pixel, beside a reader that takes their codes as they are.
-TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
+// Black and white stripes are moved by half a pixel, while another layer reads the same image as sRGB values.
+TEST_P(RandomEdges, InterpolateLinearLightThoughAnotherLayerReadsSRGB) {
   for (const VLFormat format : {kVLFormatRGBX8, kVLFormatRGBA8}) {
     Pixels stripes(8, 4, format);
     for (size_t y = 0; y < 4; ++y)
@@ -902,8 +908,8 @@ TEST_P(RandomEdges, MixLightThoughOthersReadItsCodes) {
   }
 }
 
-// A transform mixes what a curve or alpha made of whole pixels, whether or not that was stored in between.
-TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
+// A transform after a nonlinear filter interpolates filtered pixels, whether or not an intermediate stores them.
+TEST_P(RandomEdges, InterpolateFilteredPixels) {
   const auto row = [](double r, double a) { return VLVector::vectorWithValues({r, 0, 0, a}); };
   const struct {
     const char* filter;
@@ -913,7 +919,7 @@ TEST_P(RandomEdges, MixPixelsThatFiltersHaveFinished) {
                {"VLColorPosterize", nullptr},
                {"VLPremultiply", nullptr},
                {"VLUnpremultiply", nullptr},
-               {"VLColorMatrix", {{"inputAVector", row(1, 0)}}},  // keyed by colour
+               {"VLColorMatrix", {{"inputAVector", row(1, 0)}}},  // alpha = red
                {"VLColorMatrix", {{"inputRVector", row(1, 0.3)}}},
                {"VLColorMatrix", {{"inputBiasVector", row(0, 0.2)}}}};
   const struct {
@@ -942,8 +948,8 @@ Ref<VLImage> card(size_t width, size_t height) {
   return white.image({{kVLImageColorSpace, sRGB()}});
 }
 
-// A small turn, whose slant lies in the outermost row and column, then a step on its pixels, then a large scale.
-TEST_P(RandomEdges, KeepTheirSlantWhateverFollows) {
+// Only the outermost rows and columns show such a small angle.
+TEST_P(RandomEdges, KeepASmallAngleThroughFiltersAndEnlargement) {
   const auto turned = card(60, 40)->imageByApplyingTransform(LXAffineTransformMakeRotation(0.023));
   const auto brighter = turned->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 0.001}});
   for (const auto& image : {turned, brighter, brighter->imageByApplyingTransform({1, 0, 0, 1, 0, 0}),
@@ -964,8 +970,9 @@ TEST_P(RandomEdges, KeepTheirSlantWhateverFollows) {
   }
 }
 
-// Filters that let edge pixels go on for ever end as their picture does, and don't take what is clear for black.
-TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
+// These filters repeat edge pixels internally. They must still end with the image, and not mix in transparent pixels as
+// black.
+TEST_P(RandomEdges, OfFilteredImagesKeepTheirAlpha) {
   const auto white = card(20, 16);
   const auto moved = white->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3});
   const auto turned = white->imageByApplyingTransform(LXAffineTransformMakeRotation(0.4));
@@ -985,8 +992,7 @@ TEST_P(RandomEdges, OfFilteredPicturesShowAsMuchAsBefore) {
   }
 }
 
-// A photo that was twirled inside, or lies under an edited copy of it, be it through a mask, ends where it did, and can
-// be blurred up to that edge.
+// After these edits, a clamp and a blur find no transparent pixels at the photo's edge.
 TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
   const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
   const auto edited = photo->imageByApplyingFilter("VLColorControls", {{"inputSaturation", 0.5}});
@@ -1006,7 +1012,7 @@ TEST_P(RandomEdges, OfEditedPhotosAreWhereTheyWere) {
   }
 }
 
-// Nor does what is laid on it move its end, be it translucent, opaque but smaller, or seen through a mask.
+// Layers on a photo don't move its edge either, whether they are translucent, masked, or opaque but smaller.
 TEST_P(RandomEdges, OfPhotosAreWhereTheyWereUnderLogosAndShades) {
   const auto photo = card(100, 80)->imageByApplyingTransform({0.303, 0, 0, 0.303, 0.4, 0});
   const LXRect all = photo->extent();
@@ -1034,20 +1040,20 @@ TEST_P(RandomEdges, OfPhotosAreWhereTheyWereUnderLogosAndShades) {
            {"nearest", photo->imageBySamplingNearest()}})
     expectSame(shown(context, softened(image), all), white, 0, 0, 1, what);
 
-  // Grounds and neighbours show all of their own pixels there.
+  // Backgrounds and neighbours keep all of their own pixels at the photo's edge.
   const auto large = [&](const Ref<VLImage>& image, const LXRect& r) {
     return shown(context, image->imageByApplyingTransform({4, 0, 0, 4, 0, 0}), r);
   };
   const LXRect whole{0, 0, 4 * all.width, 4 * all.height}, right{whole.width + 4, 0, 32, whole.height};
-  for (const auto& ground : {piece(all), card(31, 25)})
-    expectSame(large(photo->imageByCompositingOverImage(ground), whole), shown(context, VLImage::whiteImage(), whole),
-               0, 0, 1, "ground");
+  for (const auto& background : {piece(all), card(31, 25)})
+    expectSame(large(photo->imageByCompositingOverImage(background), whole),
+               shown(context, VLImage::whiteImage(), whole), 0, 0, 1, "ground");
   expectSame(large(onPhoto(card(10, 25)->imageByApplyingTransform({1, 0, 0, 1, 31, 0})), right),
              shown(context, VLImage::whiteImage(), right), 0, 0, 1, "neighbour");
 }
 
-// Blurs leave next to nothing around a picture, which may be a little less than that.
-TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
+// Rounding in a blur may leave slightly negative alpha around an image.
+TEST_P(RandomEdges, OfBlurredImagesHaveNoHolesAfterAFilter) {
   for (const double radius : {4.77, 10.25, 12.0}) {
     const auto soft = card(90, 70)->imageByApplyingFilter("VLDiscBlur", {{"inputRadius", radius}});
     const auto turned = soft->imageByApplyingTransform(LXAffineTransformMakeRotation(-0.15));
@@ -1059,8 +1065,8 @@ TEST_P(RandomEdges, OfSoftPicturesThatAreFilteredHaveNoHoles) {
   }
 }
 
-// Pixel art: what is sampled without interpolation shows no colour that the picture doesn't have.
-TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
+// Pixel art: nearest sampling returns only colours that the image has.
+TEST_P(RandomEdges, KeepTheirColorsWithNearestSampling) {
   Pixels board(12, 8, kVLFormatRGBA8);
   for (size_t y = 0; y < 8; ++y)
     for (size_t x = 0; x < 48; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 4 + y) % 2 ? 255 : 0;
@@ -1090,8 +1096,8 @@ TEST_P(RandomEdges, NoneAppearInPicturesThatAreSampledNearest) {
         }
 }
 
-// Steps on such a picture stay in their order when others read it too, and are stored when others read them.
-TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
+// The order of nearest sampling and filters doesn't change if another layer uses the image before or after the filter.
+TEST_P(RandomEdges, OfNearestSampledImagesDontDependOnOtherLayers) {
   const auto code = VLFilter::filterWithName("VLQRCodeGenerator");
   code->setValue("others", "inputMessage");
   const auto picture = code->outputImage();
@@ -1110,8 +1116,9 @@ TEST_P(RandomEdges, OfWhatIsSampledNearestDontDependOnOtherReaders) {
     }
 }
 
-// Many small pictures are edited apart, which stores pixels that other layers read between them.
-TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
+// Many small images are filtered in separate programs. This stores intermediates, which other layers read between
+// pixels.
+TEST_P(RandomEdges, OfLayersDontDependOnTheNumberOfLayers) {
   Pixels board(18, 9, kVLFormatRGBA8);
   for (size_t y = 0; y < 9; ++y)
     for (size_t x = 0; x < 72; ++x) board.row<uint8_t>(y)[x] = (x / 4 + y) % 3 ? 255 : 0;
@@ -1130,11 +1137,12 @@ TEST_P(RandomEdges, OfLayersDontDependOnHowManyThereAre) {
                 ->imageByApplyingTransform({1, 0, 0, 1, 10.0 * i, 60})
                 ->imageByCompositingOverImage(sheet);
   }
-  // Another context has nothing left of the first picture.
+  // A new context, because the first one may still have intermediates of `alone`.
   expectSame(alone, shown(newContext(), sheet, {-6, -6, 140, 80}), 0, 40, 1, "among others");
 }
 
-// A page cuts into a photo, and a filter lifts its blacks: tiles that show no other photo have no veil beside it.
+// A page crops photos, and a filter lifts their blacks. In a part that shows only one photo, the transparent area
+// beside it must not get brighter.
 TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
   Pixels white(20, 16, kVLFormatRGBX8);
   std::ranges::fill(white.bytes, 255);
@@ -1149,8 +1157,9 @@ TEST_P(RandomEdges, OfPagesLookTheSameInTilesThatShowOnePhoto) {
   expectSame(shown(context, sheet, {8, 4, 16, 16}), whole, 8, 20, 1, "beside the photo");
 }
 
-// A resized clip lies over a cropped one and reaches beyond it. Tiles that don't show it end the other one at its crop.
-TEST_P(RandomEdges, OfCroppedPicturesHideTheRestInTilesBesideAnInset) {
+// A resized clip overlaps the edge of a cropped one. Tiles that don't show the upper clip must still crop the lower
+// one.
+TEST_P(RandomEdges, OfCropsHideTheRestInTilesBesideAnInset) {
   Pixels white(50, 40, kVLFormatRGBA16);
   std::ranges::fill(white.bytes, 255);
   const auto clip = white.image({{kVLImageColorSpace, sRGB()}});
@@ -1163,8 +1172,8 @@ TEST_P(RandomEdges, OfCroppedPicturesHideTheRestInTilesBesideAnInset) {
   }
 }
 
-// The cosine of a quarter turn is next to nothing, but no zero.
-TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
+// The cosine of π/2 isn't exactly 0 in floating point.
+TEST_P(RandomEdges, LookTheSameInPartsAfterAQuarterTurn) {
   Pixels stripes(22, 11, kVLFormatRGBX8);
   for (size_t i = 0; i < 4 * 22 * 11; ++i) stripes.bytes[i] = i / 4 % 2 ? 250 : 20;
   const auto image = stripes.image({{kVLImageColorSpace, sRGB()}})
@@ -1176,8 +1185,8 @@ TEST_P(RandomEdges, OfWhatIsTurnedByAQuarterLookTheSameInPieces) {
     expectSame(shown(context, image, {double(x) - 12, 0, 1, 24}), whole, x, 0, 1, bwFormat("column %d", x));
 }
 
-// Sizes and crops come from arithmetic that rounds.
-TEST_P(RandomEdges, ThatMissWholePixelsByNextToNothingAreWholeOnes) {
+// Applications compute sizes and crops with rounding errors.
+TEST_P(RandomEdges, SnapToWholePixelsThatTheyNearlyReach) {
   Pixels pixels(30, 20, kVLFormatRGBX8);
   std::ranges::fill(pixels.bytes, 255);
   const auto white = pixels.image({{kVLImageColorSpace, sRGB()}});
@@ -1198,8 +1207,8 @@ TEST_P(RandomEdges, ThatMissWholePixelsByNextToNothingAreWholeOnes) {
   expectSame(sharpSheet(std::cos(3 * M_PI_2)), sharpSheet(0), 0, 0, 1, "turned by an angle");
 }
 
-// A slider that is back at its middle has often left such a transform.
-TEST_P(RandomEdges, OfWhatHasNextToNotMovedDontChangeHowItIsMixed) {
+// A slider that was moved back to its middle often leaves such a transform.
+TEST_P(RandomEdges, IgnoreTransformsThatAreNearlyTheIdentity) {
   Pixels stripes(30, 20, kVLFormatRGBX8);
   for (size_t i = 0; i < 4 * 30 * 20; ++i) stripes.bytes[i] = i / 4 % 2 ? 230 : 30;
   const auto duller =
@@ -1213,8 +1222,8 @@ TEST_P(RandomEdges, OfWhatHasNextToNotMovedDontChangeHowItIsMixed) {
                  0, 2, bwFormat("%g", noise));
 }
 
-// Far corners, which only some columns show, don't decide whether the pixels are mixed once or twice.
-TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
+// Only some columns show the far corners. These must not decide whether the image is resampled once or twice.
+TEST_P(RandomEdges, OfCropsAfterTwoRotationsLookTheSameInParts) {
   Pixels board(70, 50, kVLFormatRGBA8);
   for (size_t y = 0; y < 50; ++y)
     for (size_t x = 0; x < 280; ++x) board.row<uint8_t>(y)[x] = x % 4 == 3 || (x / 8 + y / 2) % 2 ? 255 : 60;
@@ -1234,8 +1243,8 @@ TEST_P(RandomEdges, OfCropsOfWhatIsTurnedTwiceLookTheSameInPieces) {
     }
 }
 
-// A frame reaches beyond what a client's warp leaves. Where the warp ends shows only in some pieces.
-TEST_P(RandomEdges, OfFramesAroundAWarpLookTheSameInPieces) {
+// The clamp covers more than the application's warp, whose edge only some columns show.
+TEST_P(RandomEdges, OfClampsAroundAWarpLookTheSameInParts) {
   static const auto kernel = VLWarpKernel::kernelWithString(
       "kernel vec2 wave() { return destCoord() + vec2(0.0, 1.5 * sin(0.7 * destCoord().x)); }");
   Pixels board(40, 30, kVLFormatRGBA8);

@@ -1,5 +1,5 @@
-// Recipes put together by chance from steps that move whole pixels, each beside a plain function of the pixel. Whatever
-// the render graph merges, moves, drops and caches, the pixels stay those of the function.
+// Random recipes of steps that move whole pixels. Whatever the render graph merges, moves, drops and caches, each pixel
+// must equal the result of a simple function.
 #include <gtest/gtest.h>
 
 #include "Velorin/Velorin.h"
@@ -156,7 +156,7 @@ class Cook {
     return {r.image->imageByCompositingOverImage(b.image),
             [=](int x, int y) {
               const vec4 c = r.colors(x, y);
-              return c + b.colors(x, y) * std::max(1 - c.w, 0.f);  // more than full alpha hides no more than all
+              return c + b.colors(x, y) * std::max(1 - c.w, 0.f);  // an alpha above 1 hides no more than 1
             },
             r.words + ".over(" + b.words + ")"};
   }
@@ -203,7 +203,7 @@ TEST_P(RandomRecipes, GiveThePixelsOfAPlainLoop) {
   // One context for all, so that what it has cached is tried on other recipes.
   const auto plain =
       newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, kVLFormatRGBAf}});
-  // The device compiles a program for nearly each.
+  // The device compiles a program for nearly each recipe.
   for (const uint32_t seed : seeds(GetParam() ? 1500 : 25)) {
     Cook cook(seed);
     const Recipe recipe = cook.recipe();

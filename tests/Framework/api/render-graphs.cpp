@@ -1,4 +1,5 @@
-// What a render graph leaves out, stores in few channels or takes from an earlier render changes no pixel.
+// Render graphs drop steps, store fewer channels, and reuse results of earlier renders. None of this may change a
+// pixel.
 #include <gtest/gtest.h>
 
 #include "Velorin/Velorin.h"
@@ -25,7 +26,7 @@ struct RenderGraphs : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(RenderGraphs);
 
-TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
+TEST_P(RenderGraphs, ImagesOfFewChannelsKeepTheirTransparentBorder) {
   const auto black = square(VLImage::blackImage());
   const auto overWhite = black->imageByInsertingIntermediate()->imageByCompositingOverImage(VLImage::whiteImage());
   expectPixel(plain, overWhite, {5, 5}, {0, 0, 0, 1});
@@ -37,8 +38,8 @@ TEST_P(RenderGraphs, PicturesOfFewChannelsKeepTheirClearBorder) {
 
 TEST_P(RenderGraphs, CopyNumbersExactly) { expectExactCopies(newContext()); }
 
-// Whether the kernel is given one picture twice or two equal ones, and even if it asks for no more than the picture.
-TEST_P(RenderGraphs, SamplersFindNothingBeyondAPicture) {
+// The kernel gets one image twice, or two equal ones. Its region of interest may end with the image.
+TEST_P(RenderGraphs, SamplersFindNothingBeyondAnImage) {
   const auto kernel = VLKernel::kernelWithString(
       "kernel vec4 shifted(sampler a, sampler b) {\n"
       "  return 0.5 * sample(a, samplerCoord(a)) + 0.5 * sample(b, samplerTransform(b, destCoord() + vec2(6.0, "
@@ -65,8 +66,8 @@ TEST_P(RenderGraphs, SamplersFindNothingBeyondAPicture) {
   }
 }
 
-// Steps that can be made as a whole only, and one that its reader needs as a whole.
-TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
+// Some steps can only compute their whole output, and one is needed as a whole by its reader.
+TEST_P(RenderGraphs, ComputeOnceWhatAllTilesNeed) {
   constexpr size_t kSide = 400;
   constexpr LXRect kExtent{0, 0, 64, 48};
   int runs[2] = {};
@@ -80,7 +81,7 @@ TEST_P(RenderGraphs, MakeOnceWhatAllTilesReadAlike) {
         });
   };
   for (const bool isWhole : {true, false}) {
-    // The steps above it take surfaces of its size and format, and of many others.
+    // Later steps need surfaces of the same size and format, and of many others.
     const auto image = copied(copied(VL::testPicture(), 0, isWhole)->imageByApplyingFilter("VLColorInvert"), 1, isWhole)
                            ->imageByApplyingFilter("VLColorInvert")
                            ->imageByInsertingIntermediate()
@@ -114,8 +115,8 @@ static int programsMadeBy(const std::function<void()>& renders) {
   return made;
 }
 
-// Confetti: other squares are in sight in each frame, and their colours follow one another in another order.
-TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
+// Confetti: each frame shows other squares, and their colours in another order.
+TEST(MovingLayers, NeedAtMostOneProgramForEachNumberOfLayers) {
   constexpr int kLayers = 12, kFrames = 64;
   constexpr double kSide = 32;
   const auto context = softwareOrDefault(true);
@@ -136,8 +137,8 @@ TEST(MovingLayers, NeedAProgramForEachNumberOfThemAtMost) {
   EXPECT_LE(made, kLayers + 1);
 }
 
-// Before and after, with a handle between them: the edited part gets ever smaller.
-TEST(MovingLayers, UncoverAPictureWithOneProgram) {
+// A slider between the images before and after an edit: the edited part gets smaller and smaller.
+TEST(MovingLayers, UncoverAnImageWithOneProgram) {
   const auto context = softwareOrDefault(true);
   const auto photo = VL::testPicture(), edited = photo->imageByApplyingFilter("VLSepiaTone");
   const LXRect whole = photo->extent();
@@ -151,8 +152,8 @@ TEST(MovingLayers, UncoverAPictureWithOneProgram) {
             1);
 }
 
-// One program may read a picture in two places, and for some of its results less of it in one than in the other.
-TEST_P(RenderGraphs, ReadAPictureAsFarAsEachPlaceNeeds) {
+// One program may read an image at two positions, and need more of it at one than at the other.
+TEST_P(RenderGraphs, ReadAsMuchOfAnImageAsEachUseNeeds) {
   const auto provide = [](void* memory, size_t rowBytes, size_t left, size_t top, size_t width, size_t height) {
     for (size_t y = 0; y < height; ++y)
       for (size_t x = 0; x < 4 * width; ++x)
@@ -177,14 +178,14 @@ TEST_P(RenderGraphs, PureColorsHaveThreeChannelsInOtherSpaces) {
   expectPixel(context, red->imageByInsertingIntermediate(), {}, {1.2249, -0.0421, -0.0196, 1});
 }
 
-TEST_P(RenderGraphs, AlphaBiasSurroundsAPicture) {
+TEST_P(RenderGraphs, AlphaBiasSurroundsAnImage) {
   const auto biased =
       square(VLImage::whiteImage())
           ->imageByApplyingFilter("VLColorMatrix", {{"inputBiasVector", VLVector::vectorWithX(0, 0, 0, 0.25)}});
   expectPixel(plain, biased, {20, 5}, {0, 0, 0, 0.25});
 }
 
-TEST_P(RenderGraphs, AreNotSharedBySourcesThatAreAskedOtherwise) {
+TEST_P(RenderGraphs, AreNotSharedBySourcesOfOtherSizesOrTiles) {
   const struct {
     size_t width, tile;
   } sources[] = {{10, 16}, {4, 16}, {10, 5}};
@@ -240,7 +241,7 @@ TEST_P(RenderGraphs, DataArgumentsMayChangeTheirLength) {
   }
 }
 
-TEST_P(RenderGraphs, ProcessorsGetTheirInputInPieces) {
+TEST_P(RenderGraphs, ProcessorsGetTheirInputInTiles) {
   const auto small = newContext({{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextMemoryLimit, 1}});
   const auto sharp = VL::testPicture(420, 330)
                          ->imageByApplyingFilter("VLSharpenLuminance")
@@ -282,12 +283,12 @@ TEST_P(RenderGraphs, AClampToLessThanAPixelShowsThatPixel) {
   for (const LXPoint at : {LXPoint{9, 2}, {-30, 40}}) expectPixel(plain, clamped, at, {c.x, c.y, c.z, c.w});
 }
 
-// Also where a composite's other picture, which isn't asked for, has left nothing else.
-TEST_P(RenderGraphs, WhatAClampRepeatsOfClearPixelsMayBecomeOpaque) {
+// Also if the rendered part shows only one image of a composite.
+TEST_P(RenderGraphs, TransparentPixelsThatAClampRepeatsMayBecomeOpaque) {
   static const auto opaque =
       VLColorKernel::kernelWithString("kernel vec4 opaque(__sample s) { return vec4(s.rgb, 1.0); }");
   const auto one = VL::picture(10, 10, VL::testColor), other = one->imageByApplyingTransform({1, 0, 0, 1, 20, 20});
-  constexpr LXRect kPart{5, 5, 10, 4};  // half of it beside the picture
+  constexpr LXRect kPart{5, 5, 10, 4};  // half of it beside the image
   for (const auto& clamped :
        {one->imageByCompositingOverImage(other)->imageByClampingToExtent(), one->imageByClampingToRect({0, 0, 30, 30})})
     for (const auto& image : {clamped->imageBySettingAlphaOneInExtent(kPart),
@@ -298,7 +299,7 @@ TEST_P(RenderGraphs, WhatAClampRepeatsOfClearPixelsMayBecomeOpaque) {
     }
 }
 
-TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantPictures) {
+TEST_P(RenderGraphs, TasksWriteTheGapBetweenDistantImages) {
   const auto near = square(VLImage::whiteImage());
   const auto both = near->imageByCompositingOverImage(near->imageByApplyingTransform({1, 0, 0, 1, 500, 500}));
   for (const auto alpha : {VLRenderDestination::Premultiplied, VLRenderDestination::AlphaMode{}})
@@ -322,8 +323,8 @@ TEST(UnsharpMask, IsResampledAlikeOnBothRenderers) {
   EXPECT_EQ(d.count, 0) << d.first;
 }
 
-// Asking every path through it would take 2^40 steps.
-TEST_P(RenderGraphs, MayShareAClampedPictureOnEveryLevel) {
+// Visiting every path through this graph would take 2^40 steps.
+TEST_P(RenderGraphs, MayShareAClampedImageOnEveryLevel) {
   Ref<VLImage> image = square(VLImage::grayImage())->imageByClampingToExtent();
   for (int i = 0; i < 40; ++i) image = VLBlendKernel::componentMax()->applyWithForeground(image, image);
   expectPixel(plain, image, {20, 20}, {0.5, 0.5, 0.5, 1});
@@ -335,7 +336,7 @@ TEST_P(RenderGraphs, MayBeDeeperThanAStack) {
   expectPixel(plain, image, {5, 5}, {1, 1, 1, 1});
 }
 
-TEST_P(RenderGraphs, AreCutIntoPiecesForAMemoryTarget) {
+TEST_P(RenderGraphs, AreCutIntoTilesForAMemoryTarget) {
   const auto image =
       VL::testPicture(420, 330)->imageByInsertingIntermediate(false)->imageByApplyingFilter("VLColorInvert");
   const auto passes = [&](int megabytes) {
@@ -347,8 +348,9 @@ TEST_P(RenderGraphs, AreCutIntoPiecesForAMemoryTarget) {
   EXPECT_GT(passes(1), passes(0));
 }
 
-// The newest state and the one before it are more than the target, so the new one is cut and reads the other in parts.
-TEST(StoredChanges, AreMadeOnceThoughTheyAreCutIntoPieces) {
+// The newest state and the one before exceed the memory target, so the newest is rendered in tiles, which read the
+// other in parts.
+TEST(StoredChanges, AreRenderedOnceThoughTheyAreCutIntoTiles) {
   constexpr int kWidth = 330, kHeight = 290, kChanges = 8;
   const auto context = VLContext::contextWithOptions({{kVLContextIntermediateMemoryTarget, 1}});
   const auto fresh = VLContext::contextWithOptions({{kVLContextCacheIntermediates, false}});
@@ -375,7 +377,7 @@ TEST(StoredChanges, AreMadeOnceThoughTheyAreCutIntoPieces) {
 }
 
 // An editor keeps the images of its states, and shows them again in any order.
-TEST(StoredChanges, AreThereForEveryUndo) {
+TEST(StoredChanges, AreCachedForEveryUndo) {
   constexpr int kWidth = 500, kHeight = 400, kChanges = 24;
   const auto context = VLContext::context();
   const auto passes = [&](const Ref<VLImage>& image) {
@@ -394,7 +396,7 @@ TEST(StoredChanges, AreThereForEveryUndo) {
   for (int i = kChanges; i > 0; --i) EXPECT_EQ(passes(states[static_cast<size_t>(i)]), 1) << "state " << i;
 }
 
-TEST(StoredChanges, OfFramesThatAreGoneLeaveTheirMemoryToTheNext) {
+TEST(StoredChanges, OfReleasedFramesLeaveTheirMemoryToTheNext) {
   const auto context = VLContext::context();
   const auto play = [&](int frames) {
     for (int i = 0; i < frames; ++i) {

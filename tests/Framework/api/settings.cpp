@@ -1,4 +1,4 @@
-// Settings that change how a picture is rendered: each has its effect, and the picture stays what it is.
+// Settings that change how an image is rendered, but not what it looks like.
 #include "core/settings.h"
 
 #include <gtest/gtest.h>
@@ -27,7 +27,7 @@ Ref<VLImage> source(uint8_t seed, const char* spaceName, VLFormat format = kVLFo
                                       format, space(spaceName));
 }
 
-// Read by a processor as it is stored, without a program between them.
+// A processor reads this image's source as it is stored, without a program between them.
 Ref<VLImage> softPhoto() {
   return source(0, kLXColorSpaceSRGB, kVLFormatRGBX8)->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 9}});
 }
@@ -47,7 +47,7 @@ Ref<VLImage> recipe() {
       ->imageByCroppingToRect(kAll);
 }
 
-// Steps that are merged with a kernel that reads its neighbour, from below and from above, and one that sinks below a
+// A kernel that reads its neighbour, with steps on both sides that are merged with it, and a step that moves below a
 // warp.
 Ref<VLImage> mergingRecipe() {
   const auto neighbour = VLKernel::kernelWithString(
@@ -84,14 +84,14 @@ struct Settings : OnBothRenderers {
     const SettingOverride tree("VL_PRINT_TREE", "6"), file("VL_LOG_FILE", "oslog");
     const LogCapture log;
     Bytes pixels = pixelsOf(newContext(), mergingRecipe());
-    // Of two equal programs either may be the one that is compiled.
+    // Either of two equal programs may be the one that is compiled, at another time.
     const std::regex changing("compileTime=\\S+ |[0-9A-F][0-9A-Fa-fx]*");
     return {std::move(pixels), std::regex_replace(log.text(), changing, "")};
   }
 };
 VL_ON_BOTH_RENDERERS(Settings);
 
-TEST_P(Settings, ShapeTheGraphAndKeepThePicture) {
+TEST_P(Settings, ChangeTheGraphButNotTheImage) {
   const Outcome usual = outcome();
   ASSERT_EQ(outcome().graphs, usual.graphs);
   for (const auto& [name, text] : {std::pair{"VL_DISABLE_MERGING", "1"},
@@ -118,7 +118,7 @@ TEST_P(Settings, LeavePixelArtSharpWhereNothingIsMerged) {
   EXPECT_LE(farthestApart(pixelsOf(newContext(), enlarged), usual), 1);
 }
 
-TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
+TEST_P(Settings, DontChangeTheImage) {
   const Bytes usual = pixelsOf(context, recipe()), soft = pixelsOf(context, softPhoto());
   for (const auto& [name, text] : {std::pair{"VL_ASSEMBLE_INPUT_TILES", "0"},
                                    {"VL_CACHE_PROGRAM_GRAPH", "0"},
@@ -146,7 +146,7 @@ TEST_P(Settings, TakeOtherWaysToTheSamePicture) {
   }
 }
 
-TEST_P(Settings, KeepTheLibrarysProcessorsUprightWhicheverRowComesFirst) {
+TEST_P(Settings, KeepTheLibrarysProcessorsUprightInEitherRowOrder) {
   const auto photo = showcase::photo();
   for (const char* name : {"VLAreaHoughTransform", "VLMotionBlur", "VLPersonSegmentation", "VLRowAverage",
                            "VLSaliencyMapFilter", "VLVariableBoxBlur", "VLZoomBlur"}) {

@@ -1,5 +1,5 @@
-// A picture that gets smaller step by step, with everyday edits between: each pixel shows all that it covers, as it
-// does where the pixels of each step are stored.
+// Images that are reduced in several steps, with everyday edits in between. Each pixel must be the average of all that
+// it covers, as if each step were stored as an intermediate.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -21,7 +21,7 @@ Image without(const Image& i, double share) {
   const LXRect e = i->extent();
   return i->imageByCroppingToRect(LXRectIntegral(LXRectInset(e, share * e.width, share * e.height)));
 }
-// As docs/filters.md shrinks a picture to the mean of what its pixels cover.
+// Reduces an image as in docs/filters.md, so that each pixel is the average of those that it covers.
 Image fitted(const Image& i, double by) {
   const LXRect e = i->extent();
   return i->imageByClampingToExtent()
@@ -100,7 +100,7 @@ struct SmallerInSteps : OnBothRenderers {
 };
 VL_ON_BOTH_RENDERERS(SmallerInSteps);
 
-TEST_P(SmallerInSteps, NoiseGetsAsFineAsWithEachStepStored) {
+TEST_P(SmallerInSteps, NoiseIsAveragedAsWithIntermediates) {
   const Image picture = noise();
   const auto stored = [](const Image& i) { return i->imageByInsertingIntermediate(); };
   for (const Step& first : kFirst)
@@ -112,8 +112,8 @@ TEST_P(SmallerInSteps, NoiseGetsAsFineAsWithEachStepStored) {
       }
 }
 
-// What a filter finds in an enlarged picture is as fine as that one's pixels, not as those before.
-TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
+// A filter of an enlarged image finds details as fine as the enlarged pixels. They must be averaged at that size.
+TEST_P(SmallerInSteps, DetailsOfEnlargedImagesAreAveraged) {
   const Image large = resized(noise(), 2);
   const Image edges = large->imageByClampingToExtent()
                           ->imageByApplyingFilter("VLEdges", {{"inputIntensity", 3.}})
@@ -126,8 +126,8 @@ TEST_P(SmallerInSteps, FiltersOfEnlargedPicturesHavePixelsOfTheirOwn) {
   EXPECT_NEAR(spread(shown(turned)), want, 0.05 * want);
 }
 
-// Also where only one side gets much smaller, and after a turn that has enlarged the picture.
-TEST_P(SmallerInSteps, EachPixelIsTheMeanOfWholeOnes) {
+// Also if only one side is reduced much, and after a rotation that has enlarged the image.
+TEST_P(SmallerInSteps, EachPixelIsTheAverageOfWholePixels) {
   constexpr Step kFar[] = {
       {"turn far",
        [](const Image& i) { return without(i->imageByApplyingTransform(LXAffineTransformMakeRotation(0.7)), 0.25); }},
@@ -167,8 +167,8 @@ TEST_P(SmallerInSteps, ThinLinesStay) {
   }
 }
 
-// Two transforms are one, also where the first by itself would have needed stored pixels.
-TEST_P(SmallerInSteps, EnlargedAgainNothingIsLost) {
+// Two transforms are merged into one, even if the first alone would need an intermediate.
+TEST_P(SmallerInSteps, EnlargingAgainLosesNothing) {
   const Image small = without(fitted(noise(), 0.5), 0.05);
   const auto shown = [&](const Image& i) { return Pixels(60, 60, kVLFormatL8).render(plain, i, {20, 20}).bytes; };
   for (const Image& picture : {small, small->imageByClampingToExtent()})

@@ -26,7 +26,7 @@ class Stored final : public VLFilter {
   VL_INPUT(BWArray, inputList);
   Ref<VLImage> output() override { return inputImage; }
 };
-// What a photo stores of its crop and turn.
+// These stand in for the crop and the rotation that a photo's metadata store.
 class Turned : public VLFilter {
   VL_FILTER(Turned, VLFilter)
   VL_INPUT(BWAffineTransform, inputTransform);
@@ -71,8 +71,8 @@ TEST(StoredFilter, KeepsListsOfFiltersAndGaps) {
   EXPECT_EQ(inner->valueForKey("inputIntensity")->doubleValue(), 0.25);
 }
 
-#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which take more of a stack for all
-TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
+#if !__has_feature(address_sanitizer) && !__has_feature(thread_sanitizer)  // which use more stack
+TEST(StoredFilter, MayHoldHundredsOfOthersOnASmallStack) {
   static constexpr int kDepth = 400;
   constexpr size_t kServersStack = 128 << 10;
   work::callOnStack(kServersStack, [] {
@@ -98,7 +98,7 @@ TEST(StoredFilter, MayHoldHundredsOfOthersOnAServersThread) {
   });
 }
 #endif
-TEST(StoredFilter, SharesItsPictureWithOthers) {
+TEST(StoredFilter, SharesItsImageWithOthers) {
   const auto photo = VLImage::noiseImage()->imageByCroppingToRect({0, 0, 128, 128});
   const auto layers = BWArray::of();
   for (const char* name : {"VLGaussianBlur", "VLColorInvert", "VLCheapBilateral"})
@@ -115,7 +115,7 @@ TEST(StoredFilter, SharesItsPictureWithOthers) {
   EXPECT_EQ((*read)[2]->valueForKey("inputSource"), shared);
 }
 
-TEST(StoredFilter, IsWrittenOnlyWithWhatComesBack) {
+TEST(StoredFilter, IsWrittenOnlyIfItsValuesCanBeReadBack) {
   const auto texts = BWArray::of(make<BWAttributedString>("a", BWDictionary::of({{"b", 1}})),
                                  LXImageMetadataCreateWithValues("http://a/", "a", {{"b", "c"}}));
   const auto back = archivedAndBack(VLFilter::filterWithName("Stored", {{"inputList", texts}}));
@@ -168,8 +168,8 @@ TEST(StoredFilter, ACopyKeepsItsLists) {
   EXPECT_EQ(copy->valueForKey("inputList")->description(), BWArray::of(1, BWArray::of(2))->description());
 }
 
-// Those that no archive brings back aren't written either: a document would be lost with them.
-TEST(StoredFilter, OfTheLibrarysOnlyListedOnesAreMadeOfAnArchive) {
+// Filters that can't be read from an archive aren't written either, or a whole document would be lost with them.
+TEST(StoredFilter, OfTheLibraryIsArchivedOnlyIfItIsListed) {
   const std::string listed = "VLLocalContrast", archive(bwArchivedData(VLFilter::filterWithName(listed))->text());
   for (const char* name : {"VLImageWriter", "VLQuarnWrapper", "VLHighlightRecovery", "VLRAWFilter"}) {
     const auto filter = VLFilter::filterWithName(name);

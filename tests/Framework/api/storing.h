@@ -12,7 +12,7 @@ Ref<T> archivedAndBack(const Ref<T>& object) {
   return as<T>(bwUnarchivedObject({&T::class_}, *bwArchivedData(object)));
 }
 
-// The filter as the only one of a generator that was saved and read.
+// Saves a generator that has only this filter, and returns the filter as it was read back.
 inline Ref<VLFilter> throughAGenerator(const Ref<VLFilter>& filter) {
   const auto generator = make<VLFilterGenerator>();
   generator->exportKey("inputImage", filter);

@@ -59,7 +59,8 @@ TEST(Text, HasTheSizeOfItsScaleAndMargin) {
   EXPECT_FALSE(VLImage::imageWithAttributedString(nullptr, kVLFormatRGBA8));
 }
 
-// A margin shows no more of it. A text whose letters stay within its lines is as high as they are.
+// A larger margin must not show more of the text. If all letters fit into their lines, the image is as high as the
+// lines.
 TEST(Text, IsNeverCutOff) {
   const auto drawn = [](const char* words, double lineHeight, double outline, double margin) {
     const auto style = BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("DejaVu Sans", 40)},
@@ -89,7 +90,8 @@ TEST(Text, IsNeverCutOff) {
   }
 }
 
-// Sizes of one font share what draws them, on all threads, and once it has failed for one it fails for all.
+// All sizes of a font share one object that draws them, on all threads. Once it has failed for one size, it fails for
+// all.
 TEST(Text, LettersTooLargeToDrawSpoilNoOthers) {
   const auto isDrawn = [](const char* words) {
     const Pixels p = Pixels(100, 30, kVLFormatRGBAf).render(VLContext::context(), image(words, 1, 0));
@@ -101,7 +103,7 @@ TEST(Text, LettersTooLargeToDrawSpoilNoOthers) {
   EXPECT_TRUE(isDrawn("before"));
   const struct {
     double size, scale;
-    const char* next;  // another each time: a text that was drawn is kept
+    const char* next;  // a new text each time, because drawn texts are cached
   } cases[] = {{1e5, 1, "one"}, {66000, 0.1, "two"}};
   for (const auto& [size, scale, next] : cases) {
     const auto large =
@@ -111,8 +113,9 @@ TEST(Text, LettersTooLargeToDrawSpoilNoOthers) {
   }
 }
 
-// On whole columns small letters would stand unevenly, and off their outlines. Lines stand on whole rows, with those.
-TEST(Text, LettersStandAlikeAtEachScale) {
+// On whole columns, small letters would be spaced unevenly, and wouldn't match their outlines. Lines of text stand on
+// whole rows, like the outlines.
+TEST(Text, LettersAreSpacedEquallyAtEachScale) {
   constexpr size_t kWidth = 80, kHeight = 25;
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto rgb = [&](double r, double g, double b) { return LXColorCreate(space, std::array{r, g, b, 1.0}); };
@@ -149,7 +152,7 @@ TEST(Text, LettersStandAlikeAtEachScale) {
   }
 }
 
-// What a style does to the picture of a word, in black on clear.
+// Compares a word in each style by its size and its amount of ink.
 TEST(Text, HasTheStylesOfItsParts) {
   const auto white = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{1., 1., 1., 1.});
   struct Drawn {
@@ -182,13 +185,13 @@ TEST(Text, HasTheStylesOfItsParts) {
                                       {kGYOutlineColorAttributeName, white},
                                       {kGYBackgroundColorAttributeName, ground}});
     EXPECT_GT(framed.ink, 1.5 * plain.ink);
-    EXPECT_GT(framed.black, 0.95 * plain.black);  // its letters stand on it
+    EXPECT_GT(framed.black, 0.95 * plain.black);  // the letters are drawn over the outline
   }
   const double lines = drawn("H\nH", make<BWDictionary>()).height;
   EXPECT_NEAR(drawn("H\nH", {{kGYLineHeightAttributeName, 2}}).height, 2 * lines, 6);
 }
 
-// Letters of a word differ in colour and outline, and still stand where they do in one of a single style.
+// Letters of one word may differ in colour and outline, without changing its spacing.
 TEST(Text, AWordOfManyStylesIsSpacedAsOne) {
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto rgb = [&](double r, double g, double b) { return LXColorCreate(space, std::array{r, g, b, 1.0}); };
@@ -222,7 +225,7 @@ TEST(Text, AWordOfManyStylesIsSpacedAsOne) {
   EXPECT_GT(blue, 50);
 }
 
-TEST(Text, GroundsOfLinesAndWordsMeet) {
+TEST(Text, BackgroundsOfLinesAndWordsHaveNoGaps) {
   const auto black = LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), std::array{0., 0., 0., 1.});
   for (const double size : {13.0, 13.3, 17.0, 20.0}) {
     const auto style = BWDictionary::of(
@@ -238,8 +241,8 @@ TEST(Text, GroundsOfLinesAndWordsMeet) {
   }
 }
 
-// A brand's colours are checked by their numbers.
-TEST(Text, ColoursKeepTheirNumbers) {
+// Brand colours must have exact values.
+TEST(Text, ColorsKeepTheirExactValues) {
   const int colors[][3] = {{230, 0, 45}, {0, 240, 255}, {0, 170, 0}, {19, 227, 2}, {250, 251, 254}};
   std::set<uint64_t> digests;
   constexpr std::pair<const char*, bool> kSpaces[] = {{kLXColorSpaceSRGB, true},  // which the generator's space holds
@@ -315,7 +318,7 @@ TEST(Text, ComesBackFromArchivesWithItsStyles) {
   EXPECT_NE(error->localizedDescription().find("\"picture\""), std::string::npos) << error->localizedDescription();
 }
 
-TEST(Text, SaysWhatItCannotDo) {
+TEST(Text, WarnsAboutWhatItCannotDo) {
   const LogCapture log;
   const auto string = make<BWAttributedString>(
       "a", BWDictionary::of({{"GYShadow", 1}, {kGYUnderlineAttributeName, "yes"}, {kGYLineHeightAttributeName, 1}}));
@@ -326,7 +329,7 @@ TEST(Text, SaysWhatItCannotDo) {
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
 }
 
-TEST(Text, IsNoneWithoutFonts) {
+TEST(Text, HasNoImageWithoutFonts) {
   const auto isNone = [] {
     const TestFolder folder;
     setenv("FONTCONFIG_FILE", folder.write("fonts.conf", "<fontconfig/>").c_str(), true);
@@ -375,8 +378,7 @@ TEST(Text, FontsAreFoundByTheirPostScriptNames) {
   EXPECT_EQ(widthIn("Times New Roman Bold"), widthIn("Times-Bold"));
 }
 
-// Whatever stands in for a font that isn't installed, letters stay letters: the symbols of a font of dingbats are
-// almost equally wide.
+// A missing font must be replaced by one with letters. In a symbol font, all characters are almost equally wide.
 TEST(Text, IsLegibleWithoutItsFont) {
   for (const char* font : {"Impact", "Cooper Std Bold", "NotInstalled"})
     EXPECT_LT(2 * widthOf("iiii", font), widthOf("mmmm", font)) << font;
@@ -388,7 +390,7 @@ std::string fontFile(const char* name) {
   return {};
 }
 
-// A machine with these fonts alone, before it has drawn any text.
+// Makes these the only installed fonts. Call this before the process draws any text.
 void installOnly(const TestFolder& folder, const std::vector<std::string>& files, const std::string& rules = "") {
   for (const auto& file : files) std::filesystem::copy(file, folder.path);
   const std::string config = "<fontconfig><dir>" + folder.path.string() + "</dir>" + rules + "</fontconfig>";
@@ -426,7 +428,7 @@ TEST(Text, FontsMayBeAddedAtAnyTime) {
   EXPECT_EXIT(_exit(isFound()), testing::ExitedWithCode(1), "");
 }
 
-TEST(Text, IsKnownAgain) {
+TEST(Text, HasADigestOfItsContentAndSize) {
   EXPECT_EQ(image("a", 1, 1)->digest(), image("a", 1, 1)->digest());
   EXPECT_NE(image("a", 1, 1)->digest(), image("b", 1, 1)->digest());
   EXPECT_NE(image("a", 1, 1)->digest(), image("a", 1.001, 1)->digest());

@@ -41,7 +41,7 @@ TEST(Vector, HoldsPointsRectanglesAndTransforms) {
 TEST(Vector, IsArchivedAsFloats) {
   const auto back = archivedAndBack(VLVector::vectorWithValues({0.1, 2, 3, 4, -16777217}));
   EXPECT_EQ(back->X(), 0.1f);
-  EXPECT_EQ(back->valueAtIndex(4), -16777217);  // whole numbers stay
+  EXPECT_EQ(back->valueAtIndex(4), -16777217);  // integers stay exact
 }
 
 TEST(Vector, IsReadFromAnOlderArchive) {
@@ -74,7 +74,7 @@ TEST(Archiving, KeepsGeometryAmongCommonValues) {
   EXPECT_TRUE(unarchiveObjectOfClassAllowCommon(VLColor::class_, withColor));
 }
 
-TEST(Shape, IsARegionUnlessItIsEverywhere) {
+TEST(Shape, IsARegionUnlessItIsInfinite) {
   EXPECT_EQ(VLFilterShape::shapeWithRect({0.5, 0.5, 1, 1})->LXSRegion()->bounds(), (LXRect{0, 0, 2, 2}));
   EXPECT_FALSE(make<VLFilterShape>()->LXSRegion());
 }
@@ -94,7 +94,7 @@ TEST(Color, ReadsTexts) {
   EXPECT_TRUE(VLColor::whiteColor()->isEqual(*VLColor::colorWithRed(1, 1, 1)));
 }
 
-TEST(Color, AnswersInRGBWhateverItsSpace) {
+TEST(Color, ReturnsRGBFromAnyColorSpace) {
   const double gray[] = {0.5, 0.25};
   const auto g =
       VLColor::colorWithLXColor(LXColorCreate(LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2), gray));
@@ -121,7 +121,7 @@ TEST(Color, KeepsWideColorsWhenArchived) {
   EXPECT_NEAR(archivedAndBack(VLColor::colorWithRed(0.752, 0.752, 0.752, pq))->red(), 2.0, 0.01);
 }
 
-TEST(Boxing, PointsRectanglesAndTransformsStandForObjects) {
+TEST(Boxing, PointsRectanglesAndTransformsConvertToObjects) {
   const auto image = VLImage::redImage()
                          ->imageByApplyingFilter("VLCrop", {{"inputRectangle", LXRect{0, 0, 5, 5}}})
                          ->imageByApplyingFilter("VLAffineTransform",

@@ -43,7 +43,7 @@ TEST(GammaAndMatrix, KnowsSimpleSpaces) {
   }
 }
 
-TEST(ConverterArray, IsEmptyWhereThereIsNoWay) {
+TEST(ConverterArray, IsEmptyIfThereIsNoConversion) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB), cmyk = LXColorSpaceCreateDeviceCMYK();
   EXPECT_EQ(createConverterArray(named(kLXColorSpaceDisplayP3).get(), linear.get(), 0, 0).size(), 2u);
   EXPECT_TRUE(createConverterArray(cmyk.get(), linear.get(), 0, 0).empty());

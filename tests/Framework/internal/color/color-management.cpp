@@ -52,7 +52,7 @@ TEST(ColorManagement, TransferFunctions) {
 TEST(ColorManagement, Luminance) {
   expectNear(cpu::_hlg_lumscale({0.5, 0.25, 0.125, 1}, {0.25, 0.5, 0.25, 0}, {0.2f, 3}),
              vec4{0.5, 0.25, 0.125, 0} * float(3 * std::pow(0.28125, 0.2)) + vec4{0, 0, 0, 1});
-  // Luminance stays, each component goes to its power.
+  // Keeps the luminance, and raises each component to a power.
   const vec4 scene = cpu::_hlg_srmapping({0.5, 0.25, -0.1f, 1}, {0.25, 0.5, 0.25, 0}, {1.2f, 1});
   EXPECT_NEAR(0.25 * scene.x + 0.5 * scene.y + 0.25 * scene.z, 0.25 * 0.5 + 0.5 * 0.25 - 0.025, 1e-5);
   EXPECT_NEAR(scene.x / scene.y, std::pow(2, 1.2), 1e-5);
@@ -78,7 +78,7 @@ TEST(ColorManagement, Tables) {
   expectNear(cpu::_flexLumaScaling({0.5, 0.5, 0.5, 1}, {}, {0, 0, 0, 1}, 2, &lut, {3, 0.5}), {0.3f, 0.3f, 0.3f, 1});
   expectNear(cpu::_flexLumaScaling({-0.9f, 0.5, 0, 1}, {}, {1, 1, 0, 0}, 2, &lut, {3, 0.5}), {0, 0.3f, 0, 1});
 
-  float cube[4][2][4];  // two points on each side: the colour itself
+  float cube[4][2][4];  // 2 × 2 × 2 entries, each of which is its own colour
   for (int b = 0; b < 2; b++)
     for (int g = 0; g < 2; g++)
       for (int r = 0; r < 2; r++)
@@ -86,7 +86,7 @@ TEST(ColorManagement, Tables) {
   const VL::PixelSampler table(cube, 2, 4, sizeof cube[0], VL::kVLFormatRGBAf);
   expectNear(cpu::_cmcubeopaque({0.25, 0.5, 0.75, 0.5}, &table, {1, 0, 1, 1}), {0.25, 0.5, 0.75, 0.5});
   expectNear(cpu::_cmcubeopaque({1, 2, -1, 1}, &table, {1, 0, 1, 1}), {0.9999f, 0.9999f, 0.0001f, 1});
-  // By tetrahedra, whatever the other corners hold, a gray lies between black and white.
+  // Tetrahedral interpolation computes grays only from the black and the white corner.
   expectNear(cpu::_cmtetrahedra({0.25, 0.5, 0.75, 0.5}, &table, {1, 0, 1, 1}), {0.25, 0.5, 0.75, 0.5});
   expectNear(cpu::_cmtetrahedra({1, 2, -1, 1}, &table, {1, 0, 1, 1}), {1, 1, 0, 1});
   for (int corner = 1; corner < 7; corner++) cube[corner / 2][corner % 2][0] = 9;

@@ -21,7 +21,7 @@ static Ref<LXColorSpace> profileNamed(const char* description) {
   cmsUInt32Number size = 0;
   cmsSaveProfileToMem(p, nullptr, &size);
   cmsSaveProfileToMem(p, bytes, &size);
-  std::fill_n(bytes + 24, 12, 0);  // when it was made
+  std::fill_n(bytes + 24, 12, 0);  // the date of creation
   cmsMLUfree(text);
   cmsCloseProfile(p);
   cmsFreeToneCurve(gamma);
@@ -88,7 +88,7 @@ TEST(ColorSpaceVariants, FollowTheGamut) {
   EXPECT_FALSE(ColorSpaceCreateSDRCopy(nullptr) || ColorSpaceCreatePQBasedCopy(nullptr));
 }
 
-TEST(ColorSpaceDigest, IsThatOfEqualSpacesAndNoOthers) {
+TEST(ColorSpaceDigest, IsTheSameOnlyForEqualSpaces) {
   const auto digest = [](const auto& object) {
     XXHashHelper hash;
     hash.add(object.get());

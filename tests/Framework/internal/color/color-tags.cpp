@@ -36,7 +36,7 @@ TEST(ColorTags, NameASpaceOrDescribeOne) {
   EXPECT_FALSE(CreateColorSpaceFromInfo(Any("P22"), Any("UseGamma"), nullptr, Any(-1)));
 }
 
-TEST(ColorTags, AnswerForEverySurface) {
+TEST(ColorTags, GiveEverySurfaceAColorSpace) {
   const auto spaceOf = [](uint32_t code, std::initializer_list<std::pair<const char*, Any>> tags = {}) {
     const auto buffer = DQPixelBufferCreate(2, 2, code);
     for (auto& [key, value] : tags) buffer->setAttachment(key, value);

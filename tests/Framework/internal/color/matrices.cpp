@@ -33,7 +33,7 @@ TEST(CMatrix, ReadsZeroOutside) {
   EXPECT_EQ(m(0, 2), 0);
 }
 
-TEST(Temperature, GoesThereAndBack) {
+TEST(Temperature, ConvertsThereAndBack) {
   for (double temperature : {1700.0, 2856.0, 5003.0, 6504.0, 12000.0, 50000.0})
     for (double tint : {-40.0, 0.0, 25.0}) {
       double x, y, t, n;
@@ -56,7 +56,7 @@ TEST(Temperature, KnowsTheStandardLights) {
   EXPECT_NEAR(temperature, 5003, 10);
   VL_GenericRGBLinear_to_TempTint(0, 0, 0, &temperature, &tint);
   EXPECT_TRUE(std::isnan(temperature) && std::isnan(tint));
-  VL_xy_to_TempTint(&temperature, &tint, 0.7, 0.3);  // beyond the last line
+  VL_xy_to_TempTint(&temperature, &tint, 0.7, 0.3);  // beyond the last isotherm
   EXPECT_DOUBLE_EQ(temperature, 1e6 / 600);
 }
 

@@ -7,8 +7,8 @@
 namespace VL {
 namespace {
 
-// Whoever may choose 32 bytes of his own makes contents of any digest that he knows how to work out.
-TEST(XXHashHelper, NobodyFindsOtherContentsOfTheSameDigest) {
+// If others can compute a digest, they can forge content for it by choosing 32 bytes.
+TEST(XXHashHelper, SecretDigestsCantBeForged) {
   constexpr std::array<uint64_t, 8> known{1, 2, 3, 4, 5, 6, 7, 8},
       forged{9, 10, 11, 12, 0x2a359f08628a3728, 0x2a359f08628a3729, 0x2a359f08628a372a, 0x2a359f08628a372b};
   const auto digest = [](const auto& content, XXHashHelper::Kind kind) {

@@ -6,7 +6,7 @@
 
 #include "core/usage-event.h"
 
-TEST(Host, AnswersOtherwiseWithinAScope) {
+TEST(Host, CanBeOverriddenWithinAScope) {
   EXPECT_EQ(VL::host().processName, "test-core");
   {
     VL::HostOverride tablet;
@@ -18,7 +18,7 @@ TEST(Host, AnswersOtherwiseWithinAScope) {
   EXPECT_TRUE(VL::host().desktop && VL::host().current);
 }
 
-TEST(UsageEvent, ReachesOnlyAHostThatListens) {
+TEST(UsageEvent, IsOnlyReportedIfThereIsAHook) {
   VL::reportUsage("Nothing", []() -> Ref<BWDictionary> { throw std::logic_error("nobody listens"); });
   VL::HostOverride host;
   host->identifier = "org.example.viewer";

@@ -70,7 +70,7 @@ TEST(Object, OutsideAScopeTheLastReleaseDestroys) {
   Object::performDeferredRoot([&] { queue->sync(releaseNow); });
 }
 
-TEST(Object, NamesAndPrints) {
+TEST(Object, HasATypeNameAndADescription) {
   EXPECT_STREQ(name_for_type(Type::TextureImage), "TextueImage");
   for (uint32_t value : {26u, 89u, ~0u}) EXPECT_STREQ(name_for_type(static_cast<Type>(value)), "Unknown");
   const auto link = make<Link>();

@@ -34,7 +34,8 @@ TEST(Perspective, BoundsAndIntersections) {
   }
 }
 
-// A square is seen by a turned camera; from its edges the angles come back, whichever way the segments point.
+// Projects a square as a rotated camera sees it, and computes the angles back from its edges. The direction of the
+// segments doesn't matter.
 TEST(Perspective, FindsTheAnglesOfATurnedCamera) {
   const auto seenBy = [](float pitch, float yaw, float roll) {
     LXMatrix3 turn{};

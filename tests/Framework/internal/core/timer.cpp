@@ -32,7 +32,7 @@ TEST(Timer, PrintsDownToItsDepth) {
   EXPECT_EQ(timed("0", work), "");
 }
 
-TEST(Timer, TellsWhatIsUnaccounted) {
+TEST(Timer, ReportsUnaccountedTime) {
   VL::TimerReport report{.name = "render", .elapsed = 2, .inside = 1.5};
   EXPECT_EQ(report.text(),
             "VL_PRINT_TIME   500.000ms  . . unaccounted(25.0%) \n"

@@ -37,7 +37,7 @@ TEST(Context, WithoutColourManagementHasNoWorkingSpace) {
   EXPECT_EQ(plain->workingColorSpace(), nullptr);
 }
 
-TEST(Context, LimitsWhatARenderKeeps) {
+TEST(Context, LimitsTheMemoryOfARender) {
   ContextOptions options;
   const SettingOverride setting("VL_RENDER_MB_LIMIT", "20");
   EXPECT_EQ(make<GraphContext>(options)->bytesLimit(), 20u << 20);

@@ -70,7 +70,7 @@ TEST_F(SurfaceCacheTest, FindsContentAgainAndRoundsNewSurfacesUp) {
   EXPECT_FALSE(GetSurfaceFromCache(content(""), {1, 1}, 6, needsFill)) << "nothing to find it by";
 }
 
-TEST_F(SurfaceCacheTest, WhatIsInFlightIsGoneWhenItIsGivenBack) {
+TEST_F(SurfaceCacheTest, InFlightSurfacesAreReusedOnceTheyAreReleased) {
   bool needsFill = false;
   const Ref<Plexa> surface =
       GetSurfaceFromCache(content("flight"), {1, 1}, kSurfaceVolatilityInFlight, needsFill).surface();
@@ -79,7 +79,7 @@ TEST_F(SurfaceCacheTest, WhatIsInFlightIsGoneWhenItIsGivenBack) {
   EXPECT_EQ(GetSurfaceFromCache(content("next"), {1, 1}, 1, needsFill).surface(), surface);
 }
 
-TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
+TEST_F(SurfaceCacheTest, IdleSurfacesOfAContextAreReused) {
   const auto of = [](uint32_t context, const char* name) {
     SurfaceContent c = content(name);
     c.contextIndex = context;
@@ -97,11 +97,11 @@ TEST_F(SurfaceCacheTest, WhatAContextLeavesIdleMakesWay) {
   EXPECT_EQ(GetSurfaceFromCache(of(7, "next"), {1, 1}, 1, needsFill).surface(), idle);
 }
 
-// What renders of a context leave there, 1 MB each.
+// Adds intermediates of 1 MB to the cache, as renders of a context do.
 class Intermediates {
  public:
   explicit Intermediates(uint32_t context, uint64_t limit = 0) : context_(context), limit_(limit) {}
-  // Whether the cache had let go of it. Where the system has taken the pixels, it hadn't.
+  // Returns whether the cache had dropped the intermediate. Pixels that the system has reclaimed don't count.
   bool render(const std::string& name, uint64_t width = 512) const {
     SurfaceContent c = content(name, {0, 0, width, 512});
     c.contextIndex = context_;
@@ -132,7 +132,7 @@ TEST_F(SurfaceCacheTest, NewFramesTakeTheMemoryOfThoseBefore) {
   EXPECT_FALSE(frames.render("frame 399", 500 + 399 % 12));
 }
 
-TEST_F(SurfaceCacheTest, KeepsWhatIsAskedForAgain) {
+TEST_F(SurfaceCacheTest, KeepsIntermediatesThatAreReused) {
   const Intermediates slider(9);
   int made = 0;
   for (int move = 0; move < 20; move++) {
@@ -143,17 +143,17 @@ TEST_F(SurfaceCacheTest, KeepsWhatIsAskedForAgain) {
   EXPECT_LT(GetSurfaceCacheCountAllocated(), 100u) << "and little of the rest";
 }
 
-TEST_F(SurfaceCacheTest, KeepsAPartOfWhatIsTooMuch) {
+TEST_F(SurfaceCacheTest, KeepsSomeOfTheImagesThatExceedItsCapacity) {
   const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "20000000");
   const Intermediates pictures(9);
   int made = 0;
   for (int round = 0; round < 10; round++)
     for (int i = 0; i < 30; i++) made += pictures.render("picture " + std::to_string(i));
-  EXPECT_LT(made, 240) << "and not always the wrong one";
+  EXPECT_LT(made, 240) << "it must not always drop the image that is needed next";
 }
 
 // A sheet of a thousand small photos, each with an intermediate of its own, is 20 MB.
-TEST_F(SurfaceCacheTest, KeepsHoweverManySmallOnes) {
+TEST_F(SurfaceCacheTest, KeepsAnyNumberOfSmallSurfaces) {
   int made = 0;
   for (int frame = 0; frame < 6; frame++) {
     if (frame == 3) made = 0;  // it has learned that they come again
@@ -168,8 +168,8 @@ TEST_F(SurfaceCacheTest, KeepsHoweverManySmallOnes) {
   EXPECT_EQ(made, 0);
 }
 
-// Texts and the like, which equal images find too: a film's clock is never asked for again.
-TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrWhoAsksAgain) {
+// Equal images find shared content, such as drawn texts, too. A video's clock is never needed again.
+TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrIfItIsReused) {
   constexpr ImageIndex kImages = 40;
   const auto draw = [](const std::string& name, ImageIndex image) {
     SurfaceContent c = content(name, {0, 0, 512, 512});
@@ -193,7 +193,7 @@ TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrWhoAsksAgain) {
   for (ImageIndex i = 1; i <= kImages; i++) EXPECT_FALSE(draw("badge " + std::to_string(i), i)) << i;
 }
 
-TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
+TEST_F(SurfaceCacheTest, FillsOnceForAllThreads) {
   const Queue queue = work::Queue::create("fill");
   std::atomic<int> calls{0};
   std::vector<std::thread> threads;
@@ -204,7 +204,7 @@ TEST_F(SurfaceCacheTest, FillsOnceForAllWhoAsk) {
   EXPECT_EQ(calls, 1);
 }
 
-TEST_F(SurfaceCacheTest, AFailedFillReachesAllWhoWait) {
+TEST_F(SurfaceCacheTest, AFailedFillIsReportedToAllWaitingThreads) {
   const Queue queue = work::Queue::create("fill");
   std::atomic<int> got{0};
   std::vector<std::thread> threads;
@@ -225,7 +225,7 @@ TEST_F(SurfaceCacheTest, StaysWithinItsCapacity) {
   EXPECT_FALSE(GetValidSurfaceFromCache(content("c0"), 1));
 }
 
-TEST_F(SurfaceCacheTest, LetsGoOfAnImageAndOfEverythingUnused) {
+TEST_F(SurfaceCacheTest, DropsSurfacesOfAnImageAndUnusedOnes) {
   const Queue queue = work::Queue::create("released");
   std::atomic<int> released{0};
   AddReleaseSurfaceBlock(queue, [&](const Ref<Plexa>&) { released++; });
@@ -252,7 +252,7 @@ uint64_t cachedBytes() {
   return cache.queue->sync([&] { return cache.sums().bytes; });
 }
 
-// While it lives, the process has only so many more addresses.
+// Limits how much more address space the process can use while this object exists.
 class AddressLimit {
  public:
   explicit AddressLimit(uint64_t more) {
@@ -269,14 +269,14 @@ class AddressLimit {
   rlimit before_;
 };
 
-// 32 MB that no other frame can use, and that are never touched.
+// Returns a surface of 32 MB, which is never written to. No other frame has the same size.
 SurfaceUse frame(uint64_t number) {
   bool needsFill;
   return GetSurfaceFromCache(content("frame", {0, 0, 2048, 4000 + number}), {1, 1}, kSurfaceVolatilityResident,
                              needsFill);
 }
 
-TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
+TEST(SurfaceCacheMemory, UnusedSurfacesUseASmallPartOfTheAddressSpace) {
   dropUnused();
   const AddressLimit limit(2000 << 20);
   for (uint64_t i = 0; i < 48; ++i) EXPECT_TRUE(frame(i));
@@ -287,8 +287,8 @@ TEST(SurfaceCacheMemory, UnusedSurfacesStayASmallPartOfIt) {
   dropUnused();
 }
 
-// The pieces of a large picture come back all at once, when the device has caught up.
-TEST(SurfaceCacheMemory, ServesTheNextPiecesOfALargeRender) {
+// Tiles of a large image are released all at once, when the device has finished them.
+TEST(SurfaceCacheMemory, IsReusedForTheNextTilesOfALargeRender) {
   dropUnused();
   uint64_t first = 0;
   for (int round = 0; round < 4; round++) {
@@ -314,7 +314,7 @@ TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
   EXPECT_LE(cachedBytes(), kLimit);
 }
 
-TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
+TEST(SurfaceCacheMemory, IsFreedWhenAnAllocationWouldFail) {
   dropUnused();
   const SettingOverride capacity("VL_SURFACE_CACHE_CAPACITY", "4000000000");
   const AddressLimit limit(400 << 20);  // of which threads that start meanwhile need some
@@ -323,7 +323,7 @@ TEST(SurfaceCacheMemory, IsGivenUpForWhatIsRefusedOtherwise) {
   dropUnused();
 }
 
-TEST(SurfaceCacheMemory, GoesWithItsContext) {
+TEST(SurfaceCacheMemory, IsFreedWithItsContext) {
   dropUnused();
   const uint64_t before = cachedBytes();
   const auto of = [](const char* name) {

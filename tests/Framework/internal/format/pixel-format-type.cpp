@@ -4,7 +4,7 @@
 
 using namespace VL;
 
-TEST(PixelFormatType, ThereAndBack) {
+TEST(PixelFormatType, ConvertsThereAndBack) {
   const struct {
     PixelFormat format;
     PixelFormatType exact, nearest;

@@ -161,7 +161,7 @@ TEST(PixelFormat, Conversions) {
   EXPECT_EQ(output_format_for_conversion(static_cast<ConvertType>(55)), kVLFormatNil);
 }
 
-TEST(PixelFormat, OldNumbers) {
+TEST(PixelFormat, OldNumbersAreConverted) {
   LogCapture log;
   const int32_t cases[][2] = {{48, kVLFormatYCC420f},
                               {1, kVLFormatCbYCrY8},

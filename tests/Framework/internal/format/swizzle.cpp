@@ -17,7 +17,7 @@ FormatTest takes(std::set<PixelFormat> formats) {
 
 }  // namespace
 
-TEST(Swizzle, ReadsThroughTheFirstSubstituteThatTheContextTakes) {
+TEST(Swizzle, ReadsThroughTheFirstSubstituteThatTheContextSupports) {
   const struct {
     PixelFormat wanted;
     std::set<PixelFormat> taken;
@@ -42,7 +42,7 @@ TEST(Swizzle, ReadsThroughTheFirstSubstituteThatTheContextTakes) {
   EXPECT_EQ(format_swizzle_for_input(kVLFormatRGBA8, nullptr).format, kVLFormatNil);
 }
 
-TEST(Swizzle, WritesWhatTheContextCan) {
+TEST(Swizzle, WritesThroughFormatsThatTheContextSupports) {
   const std::set<PixelFormat> planes = {kVLFormatR8,   kVLFormatRG8,  kVLFormatR16,
                                         kVLFormatRG16, kVLFormatR10p, kVLFormatRG10p};
   const struct {

@@ -1,4 +1,4 @@
-// Kernels that clients write in the GPU language, and programs that were compiled ahead of time.
+// Kernels that applications write in the GPU language, and programs that were compiled ahead of time.
 #include "Basework/Array.h"
 #include "Basework/Error.h"
 #include "core/hash.h"
@@ -72,7 +72,7 @@ TEST(PrecompiledKernels, WriteGroupsOfPixels) {
       [](int x, int y) { return x & 1 && y & 1 ? vec4{1, 0, 0, 1} : colorAt(x, y); }, 1e-5f);
 }
 
-TEST(PrecompiledKernels, AreToldApartByCodeAndConstants) {
+TEST(PrecompiledKernels, HaveDistinctDigestsForCodeAndConstants) {
   const auto digest = [](std::unique_ptr<const QuarnKernel> f) {
     XXHashHelper hash;
     tint(std::move(f))->add_to_digest(hash);

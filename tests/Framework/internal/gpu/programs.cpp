@@ -1,4 +1,4 @@
-// How programs are put together and dispatched, and what they leave behind.
+// How programs are put together and run, and when they are freed.
 #include <malloc.h>
 
 #include <fstream>
@@ -58,7 +58,7 @@ TEST(Programs, PrintTheirCalls) {
       << linked;
 }
 
-TEST(Programs, TellKernelsOfOneNameApart) {
+TEST(Programs, MayHaveSeveralKernelsOfOneName) {
   Ref<VLImage> image =
       testPicture()->imageByApplyingFilter("VLColorInvert", nullptr)->imageByApplyingFilter("VLColorInvert", nullptr);
   for (const char* text :
@@ -109,7 +109,7 @@ TEST(Programs, FailWhenTheirInputMayHaveLostItsPixels) {
   EXPECT_TRUE(log.has("Internal error: Input texture: (RGBA: 16 x 16) has volatile backing"));
 }
 
-TEST(Programs, GoWhenNobodyHasUsedThemForLong) {
+TEST(Programs, AreFreedIfTheyWerentUsedForLong) {
   const auto library = QRNCreateSystemDefaultDevice()->newLibraryWithSource(
       "constant int n [[function_constant(0)]]; kernel void set(device int* p [[buffer(0)]]) { *p = n; }", {});
   std::vector<std::weak_ptr<const quarn::Program>> programs;

@@ -1,4 +1,4 @@
-// The device renders what the software renderer does.
+// Compares the device with the software renderer.
 #include "gpu/kernel-set.h"
 #include "gpu/quarn-context.h"
 #include "gpu/quarn-program.h"
@@ -72,7 +72,7 @@ TEST(QuarnContext, EveryBuiltinKernelGivesWhatTheSoftwareRendererDoes) {
         arguments.push_back(make<Vector>(v, 0.7f, 0.2f + v, 0.9f));
       }
     }
-    // Some read around their place, some at twice its coordinates.
+    // Some read around their position, some at twice its coordinates.
     const RoiCallback around = [](int32_t, const LXRect& r) { return LXRectInset(r, -kWidth, -kWidth); };
     Ref<Image> result;
     if (const auto* color = object_cast<ColorKernel>(k))

@@ -17,7 +17,7 @@ namespace {
 
 Queue queue() { return work::Queue::create("fill"); }
 
-// Every pixel tells where it stands.
+// Each pixel holds its own position.
 uint32_t pixelAt(uint64_t x, uint64_t y) { return static_cast<uint32_t>(x | y << 16); }
 uint32_t pixel(const SurfaceUse& s, uint64_t x, uint64_t y) {
   const auto* base = static_cast<const uint8_t*>(PlexaGetBaseAddress(s.surface()));
@@ -32,7 +32,7 @@ Ref<Plexa> surface(uint64_t width, uint64_t height) {
   return s;
 }
 
-// Writes those pixels, and what it was asked for into a list.
+// Returns a provider of these pixels, which adds each requested rectangle to the list.
 ProviderBlock provider(std::vector<IRect>* asked) {
   return [asked](void* memory, uint64_t, uint64_t rowBytes, uint64_t x, uint64_t y, uint64_t width, uint64_t height) {
     if (asked) asked->push_back({static_cast<int32_t>(x), static_cast<int32_t>(y), width, height});
@@ -109,7 +109,7 @@ TEST(Leaf, RecordsRegionsInsideItsSource) {
   }
 }
 
-// Of a large picture that is measured part by part, or shrunk by many programs.
+// Such as a large image that is measured in parts, or reduced by many programs.
 TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
   constexpr int kSide = 100, kAcross = 6, kPartsInBudget = 4;
   constexpr uint64_t kBudget = kPartsInBudget * kSide * kSide * 4;  // of four bytes a pixel
@@ -264,7 +264,7 @@ TEST(LXNode, CopiesTheBlocksOfAnImage) {
   }
 }
 
-TEST(TextureSampler, ReadsAsItsNodeAsks) {
+TEST(TextureSampler, HasTheModesOfItsNodeUnlessOthersAreGiven) {
   const Ref<SurfaceNode> node = make<SurfaceNode>(1, surface(8, 8), 0, kVLFormatRGBA8, SourceModes{.nearest = true});
   const Ref<TextureSampler> own = make<TextureSampler>(node, 0);
   EXPECT_EQ(own->sampleMode, SampleMode::Nearest);

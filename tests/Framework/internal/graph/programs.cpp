@@ -1,4 +1,4 @@
-// How a render graph is cut into programs, and how a program comes to be.
+// How a render graph is cut into programs, and how a program is made.
 #include <gtest/gtest.h>
 
 #include "core/settings.h"
@@ -40,7 +40,7 @@ Ref<Node> program_graph(const In& recipe, Context& context, bool output = true) 
   return render_graph(recipe, kExtent, context)->program_graph(context, map, output);
 }
 
-// Programs as what they compute, with their inputs below them and why they end there.
+// Describes programs by what they compute, with their inputs below them, and why each input is a program of its own.
 std::string in_programs(const Node* node) {
   const auto* program = object_cast<ProgramNode>(node);
   if (!program) return node->short_name();
@@ -111,7 +111,7 @@ TEST(Programs, AreNoDeeperThanTheLimit) {
   EXPECT_EQ(object_cast<ProgramNode>(first->child(0))->inputs()[0].path.size(), 71u);
 }
 
-TEST(Programs, AreMadeOnceForAllWhoReadThem) {
+TEST(Programs, AreMadeOnceForAllTheirReaders) {
   const In shared = rows(source());
   const Ref<Node> node = program_graph(mix(blur(shared), rows(blur(shared))), *make<GraphContext>());
   std::vector<const Node*> made;
@@ -141,7 +141,7 @@ TEST(Programs, StoreTheirResultsAsTheirReadersNeed) {
   EXPECT_EQ(descriptor(rows(stored(make<SwizzleImage>(rows(source()), kSwizzle_r001)))).format, kVLFormatRGBAh);
 }
 
-TEST(Programs, AskForTheNeighboursThatTheyMix) {
+TEST(Programs, RequestTheNeighboursThatTheyInterpolate) {
   const auto context = make<GraphContext>();
   const auto asked = [&](const In& recipe, const LXRect& r) {
     const Ref<Node> node = program_graph(recipe, *context);
@@ -180,7 +180,7 @@ TEST(Programs, KnowWhichRegionServesATile) {
   EXPECT_EQ(program->regions_of_child(tiles[0], 0), LXRectArray{tiles[0]});
   EXPECT_TRUE(program->regions_of_child({0, 0, 5, 5}, 0).empty());
   program->child(0)->rois().removeTile(1, {.node = program, .roiIndex = 0, .tileIndex = 1, .childIndex = 0});
-  EXPECT_EQ(program->roiKeys_of_child(second, 0).size(), 1u);  // served already, and still known
+  EXPECT_EQ(program->roiKeys_of_child(second, 0).size(), 1u);  // the region was rendered already, but is still known
 }
 
 class TestProgram final : public MainProgram {
@@ -192,7 +192,7 @@ class TestProgram final : public MainProgram {
   int compiles = 0;
 };
 
-TEST(Programs, ServePicturesThatAreLaidOutAnew) {
+TEST(Programs, CanBeReusedForRearrangedImages) {
   const auto context = make<GraphContext>();
   const auto digest = [&](const In& recipe) {
     return object_cast<ProgramNode>(program_graph(recipe, *context).get())->compute_kernel_digest(*context);

@@ -1,4 +1,4 @@
-// What a node's parents ask of it: merged, matched, split, aligned and withdrawn.
+// The regions that a node's parents request: merged, matched, split, aligned and removed.
 #include <gtest/gtest.h>
 
 #include "graph/nodes/clamp-node.h"

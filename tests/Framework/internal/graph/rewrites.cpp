@@ -1,4 +1,4 @@
-// How recipes become render graphs: which nodes merge, cancel, sink or go.
+// How recipes become render graphs: which nodes are merged, cancelled out, moved down or removed.
 #include <gtest/gtest.h>
 
 #include "graph/nodes/kernel-node.h"

@@ -1,4 +1,4 @@
-// The pictures that a client gets: files that the log names, and previews.
+// Drawings of graphs for applications: files that the log names, and previews.
 #include <thread>
 
 #include "Velorin/Velorin.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// A picture, moved and faded, over itself.
+// An image, moved and faded, over itself.
 Ref<VLImage> recipe() {
   static const auto& fade = *new Ref(as<VLColorKernel>(
       VLKernel::kernelWithString("kernel vec4 fadeAway(__sample s, float amount) { return s * amount; }")));
@@ -74,7 +74,7 @@ TEST(Dumps, AreThreeFilesThatLeaveThePixelsAlone) {
   }
 }
 
-TEST(Dumps, ShowWhatWasFusedAndWhatItTook) {
+TEST(Dumps, ShowFusedProgramsAndTheirTimes) {
   for (const bool software : {false, true}) {
     const Render render("4 dump-timing pdf", "", {{kVLContextUseSoftwareRenderer, software}});
     ASSERT_EQ(render.files.size(), 1u) << render.log;
@@ -87,7 +87,7 @@ TEST(Dumps, ShowWhatWasFusedAndWhatItTook) {
   EXPECT_HAS(Render("4 dump-timing").log, " frameTime=");
 }
 
-TEST(Dumps, ShowWhoHeldTheMemoryAtItsPeak) {
+TEST(Dumps, ShowWhichNodesUsedTheMemoryAtItsPeak) {
   const VL::SettingOverride trace("VL_TRACE_PEAK_SURFACE_CACHE", "1");
   VL::ResetCacheStatistics();
   const Render render("4 dump-timing dot");
@@ -132,7 +132,7 @@ TEST(Previews, ShowRecipesAndRendersToManyThreadsAtOnce) {
     });
 }
 
-TEST(Previews, HoldASmallPictureOfAnImageThatHasAnEnd) {
+TEST(Previews, HoldAThumbnailOfFiniteImages) {
   const auto pictures = [](const Ref<VLImage>& image) {
     return matches(saidOfPDF("pdfimages -list", image->_pdfDataRepresentation()), R"( image +(\d+ +\d+))");
   };

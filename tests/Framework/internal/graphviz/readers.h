@@ -1,4 +1,4 @@
-// What other programs make of the files.
+// Reads the drawings with other programs.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "Basework/Data.h"
 #include "support/folder.h"
 
-// All that a program says of a file, which it must accept.
+// Returns all that a program prints about a file. The program must accept the file.
 inline std::string said(const std::string& program, const std::string& file, const std::string& after = "") {
   FILE* pipe = popen((program + " '" + file + "' " + after + " 2>&1").c_str(), "r");
   std::string text;

@@ -1,4 +1,4 @@
-// Boxes and edges in the three formats.
+// How boxes and edges are drawn as PNG, PDF and DOT.
 #include "graphviz/node.h"
 #include "graphviz/pdf.h"
 #include "graphviz/png.h"

@@ -71,7 +71,7 @@ std::array<float, 4> converted(const std::function<Ref<Image>(Ref<Image>)>& matc
   return result;
 }
 
-// Differences count as the eye sees them.
+// Compares gamma-encoded values, because the eye is more sensitive to differences in dark colours.
 void expectSame(const std::array<float, 4>& got, const double* expected, double tolerance) {
   const auto seen = [](double v) { return std::copysign(std::pow(std::fabs(v), 1 / 2.2), v); };
   for (int i = 0; i < 3; i++) EXPECT_NEAR(seen(got[i]), seen(expected[i]), tolerance) << i;
@@ -108,7 +108,7 @@ TEST(ColorMatchValues, AreThoseOfSingleColors) {
     }
 }
 
-TEST(ColorMatchValues, BrightLightIsCompressed) {
+TEST(ColorMatchValues, BrightLightIsToneMapped) {
   const auto pq = named(kLXColorSpaceITUR_2100_PQ);
   const auto toSDR = LXColorTransformCreate(named(kLXColorSpaceLinearSRGB));
   double last = 0;
@@ -125,7 +125,7 @@ TEST(ColorMatchValues, BrightLightIsCompressed) {
   EXPECT_NEAR(last, 2, 0.02);
 }
 
-// In a frame it shares its chroma with the pixels beside it, and so has colours that there aren't.
+// Video pixels share their chroma with neighbours, so black can have values outside the gamut.
 TEST(ColorMatchValues, BlackBesideABrightColorStaysBlack) {
   for (const char* name : {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceITUR_2100_PQ}) {
     const auto space = named(name);

@@ -1,4 +1,4 @@
-// Colour conversions in recipes: what they say of an image, and the nodes that they become.
+// Colour conversions in recipes: the properties of their images, and the nodes that they become.
 #include <gtest/gtest.h>
 #include <lcms2.h>
 
@@ -46,13 +46,13 @@ TEST(ColorMatch, BecomesAsFewNodesAsItCan) {
   EXPECT_EQ(to(kLXColorSpaceITUR_2100_PQ), "colormatrix unpremul _pq_inv_eotf clamp_to_zero_one premul");
   EXPECT_EQ(from(kLXColorSpaceITUR_2100_HLG), "unpremul _hlg_inv_oetf _hlg_lumscale premul colormatrix");
   EXPECT_EQ(nodes(ColorMatchImage::fromSpace(source({.opaque = true}), named(kLXColorSpaceSRGB))), "srgb_to_linear");
-  // There and back again.
+  // A conversion and its inverse cancel out.
   EXPECT_EQ(nodes(ColorMatchImage::toSpace(ColorMatchImage::fromSpace(source(), named(kLXColorSpaceSRGB)),
                                            named(kLXColorSpaceSRGB))),
             "");
 }
 
-TEST(ColorMatch, CompressesBrightLightWhenAsked) {
+TEST(ColorMatch, ToneMapsBrightLightOnRequest) {
   const auto pq = named(kLXColorSpaceITUR_2100_PQ), srgb = named(kLXColorSpaceSRGB);
   const auto toSDR = ColorMatchImage::fromSpace(source(), pq, true);
   EXPECT_EQ(nodes(toSDR), "unpremul _pq_eotf _pq_tonemapping premul colormatrix unpremul clamp_to_zero_one premul");
@@ -65,7 +65,7 @@ TEST(ColorMatch, CompressesBrightLightWhenAsked) {
   EXPECT_EQ(standard->headroom(), 1);
 }
 
-// sRGB, as a profile of nothing but a table into Lab and one back.
+// Returns sRGB as a profile that only has lookup tables to and from L*a*b*.
 Ref<LXColorSpace> spaceOfTables() {
   const cmsHPROFILE srgb = cmsCreate_sRGBProfile(), lab = cmsCreateLab4Profile(nullptr);
   const cmsHPROFILE tables = cmsCreateProfilePlaceholder(nullptr);
@@ -91,7 +91,7 @@ Ref<LXColorSpace> spaceOfTables() {
   return LXColorSpaceCreateWithICCData(data);
 }
 
-// Spaces that only a table describes, and light compressed by one.
+// Lookup tables are used for profiles without formulas, and for tone mapping.
 TEST(ColorMatch, ReadsTablesFromSharedSurfaces) {
   const auto space = spaceOfTables();
   const auto image = ColorMatchImage::fromSpace(source(), space);
@@ -115,14 +115,14 @@ TEST(ColorMatch, ReadsTablesFromSharedSurfaces) {
   ASSERT_TRUE(first && second);
   EXPECT_EQ(first->surface(), second->surface());
   EXPECT_EQ(first->extent_unclamped(), (LXRect{0, 0, 33, 33 * 33}));
-  // The last entry is white, as L*a*b* has it.
+  // The last entry is white, in L*a*b*.
   const auto* last = static_cast<const float*>(PlexaGetBaseAddress(first->surface())) +
                      PlexaGetBytesPerRow(first->surface()) / 4 * (33 * 33 - 1) + 32 * 4;
   const float white[] = {1, 0.50196f, 0.50196f, 1};
   for (int i = 0; i < 4; i++) EXPECT_NEAR(last[i], white[i], 1e-4);
 }
 
-TEST(ColorMatch, KnowsHowBrightItIs) {
+TEST(ColorMatch, KnowsItsHeadroom) {
   const auto pq = named(kLXColorSpaceITUR_709_PQ), srgb = named(kLXColorSpaceSRGB);
   EXPECT_EQ(ColorMatchImage::fromSpace(source({.headroom = 1}), pq)->headroom(), kHLGHeadroom);
   EXPECT_EQ(ColorMatchImage::fromSpace(source({.headroom = 2.5f}), pq)->headroom(), 2.5f);
@@ -131,7 +131,7 @@ TEST(ColorMatch, KnowsHowBrightItIs) {
   EXPECT_EQ(make<TagColorSpaceImage>(source({.headroom = 1}), pq)->headroom(), kHLGHeadroom);
 }
 
-TEST(ColorMatch, PrintsAndDiffersByWhatItDoes) {
+TEST(ColorMatch, HasADescriptionAndADigestForEachConversion) {
   const auto pq = named(kLXColorSpaceITUR_2100_PQ), p3 = named(kLXColorSpaceDisplayP3);
   const std::pair<Ref<Image>, std::string> cases[] = {
       {ColorMatchImage::toSpace(source(), p3), "colormatch workingspace_to_DisplayP3"},
@@ -150,7 +150,7 @@ TEST(ColorMatch, PrintsAndDiffersByWhatItDoes) {
   EXPECT_EQ(ColorMatchImage::toSpace(source(), p3)->digest(), cases[0].first->digest());
 }
 
-TEST(ColorMatch, ForgetsTheStepsOfOldSpaces) {
+TEST(ColorMatch, FreesTheCachedStepsOfOldSpaces) {
   std::vector<Ref<LXColorTRC>> curves;
   for (int i = 0; i < 100; i++) {
     const auto space = CreateColorSpaceFromInfo(BWString::box(kDQImageBufferColorPrimaries_P22),

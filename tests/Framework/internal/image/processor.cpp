@@ -1,4 +1,4 @@
-// Images made by code: the formats that it reads and writes, and how it is run.
+// Processors: the formats that they read and write, and how they are run.
 #include <gtest/gtest.h>
 
 #include "format/swizzle.h"
@@ -28,12 +28,12 @@ In processed(In i, PixelFormat in, PixelFormat out, Processor p = {}) {
   return make<ProcessorImage>(std::vector<In>{i}, kExtent, p);
 }
 
-// As the device's, its programs write both planes of Y'CbCr.
+// Like the device's, this context's programs write both planes of Y'CbCr.
 struct DeviceContext final : GraphContext {
   uint32_t supported_compute_features() const override { return kComputeScatter | kComputeWriteYCC; }
 };
 
-TEST(Processor, GetsAndGivesTheFormatsThatWereAgreed) {
+TEST(Processor, ReadsAndWritesTheFormatsThatItDeclares) {
   const struct {
     const char* what;
     In (*recipe)();
@@ -85,7 +85,7 @@ TEST(Processor, OneChromaSampleForFourPixels) {
     EXPECT_NE(graph.find(std::string("affine [") + sample + "](noop_intermediate_uncached"), graph.npos) << graph;
 }
 
-TEST(Processor, ConversionsThatLoseNothingCancel) {
+TEST(Processor, LosslessConversionsCancelOut) {
   const Ref<Node> plane = make<TestSource::Leaf>(*make<TestSource>("plane", LXRectInfinite));
   const auto twice = [&](ConvertType a, ConvertType b) {
     return in_words(ConvertNode::append_to_tree(ConvertNode::append_to_tree(plane, a), b).get());
@@ -94,7 +94,7 @@ TEST(Processor, ConversionsThatLoseNothingCancel) {
   EXPECT_EQ(twice(kConvert_rgbah_to_rh, kConvert_rh_to_rgbah), "convert_rh_to_rgbah(convert_rgbah_to_rh(plane))");
 }
 
-TEST(Processor, RunsOnWhatItsInputsGave) {
+TEST(Processor, RunsOnTheSurfacesOfItsInputs) {
   // A conversion is a processor too: the right half of a surface, from bytes to halves.
   const Ref<Node> plane = make<TestSource::Leaf>(*make<TestSource>("plane", LXRectInfinite));
   const Ref<Node> node = ConvertNode::append_to_tree(plane, kConvert_r8_to_rh);
@@ -121,7 +121,7 @@ TEST(Processor, RunsOnWhatItsInputsGave) {
   EXPECT_EQ(read(1), 0x3c00);  // 1.0
 }
 
-TEST(Processor, PicturesAreConvertedFromTheirOwnBytes) {
+TEST(Processor, ImagesAreConvertedFromTheirOwnBytes) {
   const std::string bytes = "abcdefghijkl";  // 2 x 2 pixels of three
   const Ref<LXImage> picture = LXImageCreate({.width = 2,
                                               .height = 2,

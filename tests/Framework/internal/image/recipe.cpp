@@ -1,4 +1,4 @@
-// Recipes: what makes two of them the same, how they print, and what a render asks of each image.
+// Recipes: when two are equal, how they are printed, and which region a render requests of each image.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -22,7 +22,7 @@ using In = Ref<Image>;
 constexpr LXRect kExtent{0, 0, 100, 50};
 
 In source(const char* name = "source") { return make<TestSource>(name, kExtent); }
-// Reads both.
+// Returns an image that reads both.
 In pair(In a, In b) {
   return make<ColorKernelImage>(_vl_combine_rg, ObjectArray{a, b}, LXRectUnion(a->extent(), b->extent()), nullptr);
 }
@@ -37,7 +37,7 @@ TEST(Recipe, EqualPixelsHaveEqualDigests) {
   EXPECT_EQ(chain("a", 10)->recipe_digest(), chain("b", 10)->recipe_digest());
   EXPECT_EQ(make<FillImage>(0, 0, 0, 0)->digest(), make<FillImage>()->digest());
   EXPECT_NE(make<FillImage>(1, 0, 0, 1)->digest(), make<FillImage>(1, 0, 0, 0.5)->digest());
-  // The properties are no pixels.
+  // Properties don't belong to the pixels.
   const In s = source();
   EXPECT_EQ(make<SetPropsImage>(s, nullptr)->digest(), make<SetPropsImage>(s, make<BWDictionary>())->digest());
 }
@@ -56,7 +56,7 @@ TEST(Recipe, PrintsAsATree) {
   const In shared = make<GammaImage>(source(), 2.0);
   const In root = pair(shared, pair(make<PremultiplyImage>(shared, Alpha::Premultiply), make<FillImage>()));
   const std::string text = printed([&](FILE* f) { Image::print_graph(root.get(), f); });
-  // Each line up to what follows the words of the image, and the numbers of shared ones.
+  // Keeps the description in each line, and the numbers of shared images.
   std::string lines;
   for (size_t at = 0; at < text.size(); at = text.find('\n', at) + 1) {
     const std::string line = text.substr(at, text.find('\n', at) - at);
@@ -76,7 +76,7 @@ TEST(Recipe, PrintsAsATree) {
   EXPECT_NE(text.find("fill clear extent=[null][0 0 1 1] recipe="), text.npos);
 }
 
-// What a request of the image asks of its source.
+// `asked` is the region that a request for the recipe's result needs of its source.
 TEST(Recipe, AsksItsSourcesForWhatItReads) {
   using Recipe = In (*)(In);
   const struct {
@@ -134,8 +134,8 @@ TEST(Recipe, RequestsOfAllParentsAreUnited) {
   EXPECT_EQ(Image::BuildMapToUseCount(root.get(), *make<GraphContext>()).at(s->digest()), 2);
 }
 
-// A part of a sheet of thousands of pictures pays for those that it shows.
-TEST(Recipe, LayersElsewhereAreNotLookedInto) {
+// Rendering a part of a sheet with thousands of images must only visit those that the part shows.
+TEST(Recipe, LayersOutsideThePartAreNotVisited) {
   constexpr int kLayers = 50, kSteps = 4;  // below each layer
   In sheet = make<CropImage>(make<FillImage>(1, 1, 1, 1), LXRect{0, 0, 10 * kLayers, 10});
   const auto regions = [&](const LXRect& r) { return Image::BuildMapToUnionRoi(sheet.get(), r).size(); };
@@ -163,7 +163,7 @@ TEST(Recipe, SwitchesFollowTheOptions) {
   for (int branch = 0; branch < 3; ++branch) EXPECT_EQ(nextFrame({{"branch", branch}}), graphs[branch]);
   EXPECT_EQ(nextFrame(nullptr), "fill clear");
 
-  // Only those of one name are known to choose alike.
+  // Only switches of the same name are known to choose alike.
   const auto digest = [&](const char* name) {
     return make<SwitchImage>(std::vector<In>{a, b}, [](const BWDictionary*) { return 0; }, name)->digest();
   };
@@ -181,7 +181,7 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_TRUE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 3, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 0, 0, 1, 0.5, 0))->alpha_one());
   EXPECT_FALSE(make<AffineImage>(opaque, Affine(1, 1, -1, 1, 0, 0))->alpha_one());
-  // Each transform has the extent of what is below it, so twice 45 degrees leave more room than 90.
+  // Each transform encloses the extent below it, so two rotations by 45° need more room than one by 90°.
   const auto turned = [](In image, double by) {
     return make<AffineImage>(std::move(image), LXAffineTransformMakeRotation(by));
   };
@@ -196,7 +196,8 @@ TEST(Recipe, DescribesItsPixels) {
   EXPECT_EQ(make<ColorMatrixImage>(opaque, ColorMatrix())->headroom(), 2);
   EXPECT_EQ(make<GammaImage>(source(), 2.2)->headroom(), 0);
   EXPECT_EQ(make<ClampToAlphaImage>(opaque)->headroom(), 1);
-  // What is made of bright pictures is as bright, unless its maker says otherwise. Others may have become brighter.
+  // After a kernel or a processor, the headroom is unknown, unless it is declared. Swizzles, crops and transforms keep
+  // it.
   const In plain = make<TestSource>("plain", kExtent, SourceTraits{.headroom = 1});
   const auto made = [](In of, float headroom) {
     return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(of)}, kExtent, nullptr,

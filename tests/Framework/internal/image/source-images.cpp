@@ -77,7 +77,7 @@ TEST(SourceImages, BecomeNodesThatTheContextReads) {
   EXPECT_TRUE(log.has("Render failed because a pixel format YCC420f is not supported."));
 }
 
-TEST(SourceImages, AreEqualWhenTheirContentIsSaidToBe) {
+TEST(SourceImages, AreEqualIfTheyHaveTheSameContentDigest) {
   EXPECT_NE(surfaceImage(kVLFormatRGBA8)->digest(), surfaceImage(kVLFormatRGBA8)->digest());
   EXPECT_EQ(surfaceImage(kVLFormatRGBA8)->recipe_digest(), surfaceImage(kVLFormatRGBA8)->recipe_digest());
   EXPECT_EQ(surfaceImage(kVLFormatRGBA8, {}, 7)->digest(), surfaceImage(kVLFormatRGBA8, {}, 7)->digest());
@@ -94,7 +94,7 @@ TEST(SourceImages, KnowTheirAlphaHeadroomAndSpace) {
   const Ref<LXImageLeaf> straight =
       make<LXImageLeaf>(lxImage(8, 3), 0.f, 0, nullptr, SourceModes{.alpha = AlphaMode::UnpremultipliedClearEdges});
   EXPECT_EQ(straight->headroom(), 1);
-  EXPECT_FALSE(straight->colorspace());  // a conversion above it says where its values are colours
+  EXPECT_FALSE(straight->colorspace());  // the conversion above it has the colour space
   EXPECT_NE(
       printed([&](FILE* f) { straight->print_for_graph_core(f, {}); }).find("RGBA8 4x2 alpha_unpremul-clear-edges"),
       std::string::npos);

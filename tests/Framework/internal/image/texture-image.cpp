@@ -1,4 +1,4 @@
-// Images over clients' textures, read by contexts of every kind.
+// Images of applications' textures, read by contexts of every kind.
 #include "image/texture-image.h"
 
 #include <gtest/gtest.h>
@@ -18,7 +18,7 @@ struct TextureContext final : GraphContext {
   TextureAccess texture_access(const ClientTexture&) const override { return access; }
 };
 
-TEST(TextureImage, IsReadAsTheContextCan) {
+TEST(TextureImage, IsReadInTheWayThatTheContextSupports) {
   using Access = Context::TextureAccess;
   const Ref<Plexa> surface = CreateSurface(8, 4, 0, 'BGRA', true);
   const Ref<BWObject> object = BWString::box("a texture");

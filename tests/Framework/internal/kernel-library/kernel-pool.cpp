@@ -33,7 +33,7 @@ TEST(KernelPool, ReportsMessagesWithTheirLines) {
   EXPECT_EQ(log[1].offset, 144u);
 }
 
-TEST(KernelPool, TakesTextsUpToTheirZero) {
+TEST(KernelPool, TakesTextsUpToANullByte) {
   constexpr char buffer[64] = "kernel vec4 f(__sample s) { return s; }";
   EXPECT_FALSE(KernelPool(BWString::box(std::string_view(buffer, sizeof buffer)), false).hasErrors());
 }
@@ -66,7 +66,7 @@ TEST(KernelPool, TranslatesSharedHelpersOnce) {
   EXPECT_EQ(KernelPool(BWString::box("float f() { return 1.0; }"), false).quarnSource(), "");
 }
 
-// Which holds all of them: thousands of copies would be gigabytes.
+// A translation has all kernels of a text. Thousands of copies would take gigabytes.
 TEST(KernelPool, KernelsShareTheirTranslation) {
   Ref<const Kernel> kernels[2];
   {

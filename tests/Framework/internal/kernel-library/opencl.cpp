@@ -38,7 +38,7 @@ bool deviceWorks(int number) {
 
 }  // namespace
 
-TEST(OpenCL, RunsWhatKernelsArePrintedAs) {
+TEST(OpenCL, RunsTheGeneratedSourceOfKernels) {
   for (const LanguageCase& c : kLanguageCases) EXPECT_EQ(colorByOpenCL(c.text), c.color) << c.text;
 }
 

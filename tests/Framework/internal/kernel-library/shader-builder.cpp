@@ -1,4 +1,4 @@
-// Recipes as programs in the languages of the contexts that compile text.
+// Generated programs, in the languages of OpenGL, OpenCL and the device.
 #include "kernel-library/shader-builder.h"
 
 #include <gtest/gtest.h>
@@ -131,7 +131,7 @@ TEST(GeneratedProgram, ListsWhatAGeneralKernelReads) {
   }
 }
 
-// What lies between a general kernel and its input becomes part of how the input is sampled.
+// Steps between a general kernel and its input become a part of the function that samples the input.
 TEST(GeneratedProgram, SamplesThroughSwizzlesAndCurves) {
   const auto soft = [](In i) {
     return make<GeneralKernelImage>(test_soft, ObjectArray{i}, kExtent,

@@ -7,7 +7,7 @@
 namespace VL {
 namespace {
 
-// Other arguments lie right behind.
+// Longer values would overwrite the next argument.
 TEST(ArgumentBytes, LongValuesAreCutToTheirArgument) {
   const Vector value(1, 2, 3, 4);
   const struct {

@@ -1,4 +1,4 @@
-// How clients come by the backend, and what it leaves of their process.
+// How applications choose the OpenCL backend, and how it treats their process.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sched.h>
@@ -17,9 +17,9 @@
 
 namespace {
 
-Ref<VLContext> onProcessor() { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); }
+Ref<VLContext> onCPU() { return VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, true}}); }
 
-// Why it can't be rendered, or nothing.
+// Returns the error, or an empty text if the image was rendered.
 std::string renderRed(const Ref<VLContext>& context) {
   Pixels p(4, 4, kVLFormatRGBA8);
   const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
@@ -27,13 +27,13 @@ std::string renderRed(const Ref<VLContext>& context) {
   return !error.empty() ? error : p.at<uint8_t>(3, 3)[0] == 255 && p.at<uint8_t>(3, 3)[1] == 0 ? "" : "it is not red";
 }
 
-// The driver is opened once, so each of these needs a process that has not seen it.
+// The driver is opened once in a process, so each of these tests needs a new one.
 #define EXPECT_IN_NEW_PROCESS(...)                \
   GTEST_FLAG_SET(death_test_style, "threadsafe"); \
   EXPECT_EXIT((__VA_ARGS__(), std::_Exit(testing::Test::HasFailure())), testing::ExitedWithCode(0), "")
 
-TEST(Choice, LeadsToOpenCLForThoseWhoAskForTheProcessor) {
-  const auto context = onProcessor();
+TEST(Choice, IsOpenCLIfTheCPUIsRequested) {
+  const auto context = onCPU();
   EXPECT_TRUE(context->isOpenCLBased());
   EXPECT_TRUE(context->_createClone()->isOpenCLBased());
   EXPECT_EQ(context->_CPUShadow(), context);
@@ -45,11 +45,11 @@ TEST(Choice, LeadsToOpenCLForThoseWhoAskForTheProcessor) {
   EXPECT_TRUE(VLContext::context()->isOpenCLBased());
 }
 
-TEST(Choice, GoesOnToTheGPUWithoutIt) {
+TEST(Choice, FallsBackToTheGPUWithoutOpenCL) {
   const auto with = [](const char* name, const char* value, const char* message) {
     setenv(name, value, true);
     const LogCapture log;
-    const auto context = onProcessor();
+    const auto context = onCPU();
     EXPECT_TRUE(context->isQuarnBased());
     EXPECT_NE(context->description().find("priority: low"), std::string::npos);
     EXPECT_TRUE(log.has(message)) << log.text();
@@ -59,20 +59,20 @@ TEST(Choice, GoesOnToTheGPUWithoutIt) {
   EXPECT_IN_NEW_PROCESS([&] { with("VL_ENABLE_CL_CPU", "0", "disabled via VL_ENABLE_CL_CPU"); });
 }
 
-// A small disk of the process's own; false where it may not have one.
+// Mounts a small disk for this process alone. Returns false if that isn't permitted.
 bool mountDisk(const std::string& folder) {
   return unshare(CLONE_NEWNS | (getuid() ? CLONE_NEWUSER : 0)) == 0 &&
          mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
          mount("none", folder.c_str(), "tmpfs", 0, "size=20m") == 0;
 }
 
-// The driver would end the process.
-TEST(Host, MayRunOutOfRoomForPrograms) {
+// On a full disk, the driver would abort the process.
+TEST(Host, MayRunOutOfDiskSpaceForPrograms) {
   EXPECT_IN_NEW_PROCESS([] {
     const std::string folder = testing::TempDir();
     if (!mountDisk(folder)) return;
     setenv("POCL_CACHE_DIR", folder.c_str(), true);
-    const auto context = onProcessor();
+    const auto context = onCPU();
     ASSERT_TRUE(context->isOpenCLBased());
     const std::string file = folder + "/others";
     std::ofstream(file) << std::string(20 << 20, 'x');
@@ -82,7 +82,7 @@ TEST(Host, MayRunOutOfRoomForPrograms) {
   });
 }
 
-// The driver writes down what it has made.
+// The driver stores compiled programs in files, which are counted here.
 TEST(Host, WaitsForNoCompilerAfterPreparing) {
   EXPECT_IN_NEW_PROCESS([] {
     const std::string folder = testing::TempDir() + "/prepared" + std::to_string(getpid());
@@ -99,7 +99,7 @@ TEST(Host, WaitsForNoCompilerAfterPreparing) {
                            ->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 9}})
                            ->imageByApplyingFilter("VLEdges")
                            ->imageByCroppingToRect({0, 0, 70, 50});
-    const auto context = onProcessor();
+    const auto context = onCPU();
     EXPECT_TRUE(context->prepareRender(image, image->extent(), to, {}));
     const auto prepared = files();
     EXPECT_EQ(formats::render(context, image, to), "");
@@ -113,7 +113,7 @@ TEST(Host, LoadsNoDriverUnlessItAsks) {
     const auto loaded = [] { return dlopen("libOpenCL.so.1", RTLD_LAZY | RTLD_NOLOAD); };
     EXPECT_EQ(renderRed(VLContext::context()), "");
     EXPECT_FALSE(loaded());
-    onProcessor();
+    onCPU();
     EXPECT_TRUE(loaded());
   });
 }
@@ -124,29 +124,29 @@ TEST(Host, KeepsItsSignalHandlers) {
     constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGSEGV, SIGBUS, SIGUSR1, SIGUSR2, SIGPIPE, SIGABRT, SIGFPE};
     void (*const own)(int) = [](int) { std::_Exit(2); };
     for (const int s : kSignals) std::signal(s, own);
-    EXPECT_EQ(renderRed(onProcessor()), "");
+    EXPECT_EQ(renderRed(onCPU()), "");
     for (const int s : kSignals) EXPECT_EQ(std::signal(s, SIG_DFL), own) << strsignal(s);
   });
 }
 
-// Its other threads may be reading it.
+// Other threads of the application may be reading it.
 TEST(Host, KeepsTheListOfItsEnvironment) {
   EXPECT_IN_NEW_PROCESS([] {
-    setenv("OWN", "1", true);  // now the C library made the list, and would change it
+    setenv("OWN", "1", true);  // from now on, the C library would change this list itself
     char** const list = environ;
     std::vector<char*> before;
     for (char** e = list; before.empty() || before.back(); ++e) before.push_back(*e);
-    onProcessor();
+    onCPU();
     EXPECT_TRUE(std::equal(before.begin(), before.end(), list));
     EXPECT_NE(getenv("POCL_WORK_GROUP_SPECIALIZATION"), nullptr);
     EXPECT_STREQ(getenv("OWN"), "1");
   });
 }
 
-TEST(Host, HearsWhatTheDriverHasAgainstAProgram) {
+TEST(Host, GetsTheDriversErrorsForAProgram) {
   EXPECT_IN_NEW_PROCESS([] {
     setenv("POCL_EXTRA_BUILD_FLAGS", "-D_writeLoc=1", true);
-    const auto context = onProcessor();
+    const auto context = onCPU();
     EXPECT_NE(renderRed(context).find("Native OpenCL program build failed"), std::string::npos);
     const LogCapture log;
     EXPECT_NE(renderRed(context).find("error: "), std::string::npos);
@@ -155,14 +155,14 @@ TEST(Host, HearsWhatTheDriverHasAgainstAProgram) {
 }
 
 #if !__has_feature(thread_sanitizer)  // which lets no such child start threads
-// It has none of the driver's threads.
+// The child has none of the driver's threads.
 TEST(Host, ChildOfForkDoesWithoutTheDriver) {
-  const auto context = onProcessor();
+  const auto context = onCPU();
   ASSERT_EQ(renderRed(context), "");
   const pid_t child = fork();
   if (child == 0) {
     alarm(120);
-    std::_Exit(renderRed(context).empty() || !renderRed(onProcessor()).empty());
+    std::_Exit(renderRed(context).empty() || !renderRed(onCPU()).empty());
   }
   int status = -1;
   waitpid(child, &status, 0);
@@ -172,13 +172,13 @@ TEST(Host, ChildOfForkDoesWithoutTheDriver) {
 
 TEST(Host, MayHarvestTheLibrariesOfTheGPUMeanwhile) {
   const VL::SettingOverride setting("VL_HARVEST_BIN_ARCHIVE", "2");
-  EXPECT_EQ(renderRed(onProcessor()), "");
+  EXPECT_EQ(renderRed(onCPU()), "");
 }
 
-TEST(Host, IsToldOfImagesAndCountsWhenItAsks) {
+TEST(Host, FindsImagesAndCountsInTheLogOnRequest) {
   const VL::SettingOverride images("VL_DEBUG_MEM_OBJECTS", "1"), counts("VL_SHOW_RENDER_STATS", "1");
   testing::internal::CaptureStderr();
-  EXPECT_EQ(renderRed(onProcessor()), "");
+  EXPECT_EQ(renderRed(onCPU()), "");
   const std::string text = testing::internal::GetCapturedStderr();
   for (const char* part :
        {" CL_MEM_WRITE_ONLY CL_MEM_USE_HOST_PTR cl_mem = ", "{ 4 x 4 }", "num pixels rendered = 16,"})
@@ -188,7 +188,7 @@ TEST(Host, IsToldOfImagesAndCountsWhenItAsks) {
 TEST(Host, MayGiveMemoryOfAnyAlignment) {
   const auto color = VLImage::withColorR(0.25, 0.5, 0.75, 1);
   std::vector<float> floats(1 + 3 * 2 * 4 + 1, -1);
-  onProcessor()->render(color, &floats[1], 3 * 16, {0, 0, 3, 2}, kVLFormatRGBAf, nullptr);
+  onCPU()->render(color, &floats[1], 3 * 16, {0, 0, 3, 2}, kVLFormatRGBAf, nullptr);
   EXPECT_EQ(floats.front(), -1);
   EXPECT_EQ(floats.back(), -1);
   EXPECT_EQ(floats[floats.size() - 2], 1);

@@ -1,4 +1,4 @@
-// The driver takes the text of every built-in kernel.
+// The OpenCL driver must compile every built-in kernel.
 #include <gtest/gtest.h>
 
 #include "opencl/cl-program.h"

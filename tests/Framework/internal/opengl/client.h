@@ -1,4 +1,4 @@
-// A client's OpenGL context with a framebuffer of the window's kind, current for as long as the test runs.
+// The OpenGL context of an application, with a framebuffer like that of a window. It is current while the test runs.
 #pragma once
 #define EGL_NO_X11
 #include <EGL/egl.h>
@@ -40,7 +40,7 @@ class GLClient : public testing::Test {
     eglDestroySurface(display, window);
   }
 
-  // Numbers stay what they are.
+  // Turns colour management off.
   static Ref<BWDictionary> unmanaged(Ref<BWDictionary> options = make<BWDictionary>()) {
     options->set(kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null()));
     return options;

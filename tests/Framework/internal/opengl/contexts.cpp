@@ -1,4 +1,4 @@
-// The backend by itself: how it is chosen, what it keeps, and what it does to the process.
+// The OpenGL backend: how it is chosen, what it caches, and how it treats the process.
 #include <sys/wait.h>
 
 #include <csignal>
@@ -36,7 +36,7 @@ bool isLoaded(const char* library) {
   return (std::stringstream() << std::ifstream("/proc/self/maps").rdbuf()).str().find(library) != std::string::npos;
 }
 
-TEST(GLContext, SaysWhatItIs) {
+TEST(GLContext, ReportsItsBackend) {
   const auto context = onOpenGL({{kVLContextPriorityRequestLow, true}});
   EXPECT_TRUE(context->isOpenGLBased() && !context->isQuarnBased() && !context->isOpenCLBased());
   for (const char* part : {"(opengl ", "priority: low"})
@@ -50,7 +50,7 @@ TEST(GLContext, SaysWhatItIs) {
   EXPECT_EQ(wrongIn(context, choice, [](int, int) { return vec4{0, 1, 0, 1}; }), "");
 }
 
-TEST(GLContext, KeepsAPictureAsBrightAsItIsThroughManyPasses) {
+TEST(GLContext, KeepsTheBrightnessThroughManyPasses) {
   const auto scaled =
       VLColorKernel::kernelWithString("kernel vec4 scaled(__sample s, float by) { return vec4(s.rgb * by, s.a); }");
   Ref<VLImage> image = testPicture();
@@ -59,8 +59,8 @@ TEST(GLContext, KeepsAPictureAsBrightAsItIsThroughManyPasses) {
   EXPECT_EQ(wrongIn(onOpenGL({{kVLContextWorkingColorSpace, BWNull::null()}}), image, testColor), "");
 }
 
-// Where memory is short, tiles share a result whose texture then serves others.
-TEST(GLContext, TakesWhatAnIdleTextureHoldsForNoResult) {
+// If memory is short, tiles reuse textures for other results.
+TEST(GLContext, DoesntTakeOldContentOfATextureForAResult) {
   constexpr int kSide = 500;
   const auto colors = [](int x, int y) { return vec4{float(x % 50) / 50, float(y) / kSide, float(x * y % 7) / 7, 1}; };
   const auto image = picture(kSide, kSide, colors)
@@ -91,7 +91,7 @@ TEST(GLContext, LendsItsProcessorsAContextOnTheDevice) {
   EXPECT_EQ(wrongIn(onOpenGL(), image, testColor), "");
 }
 
-TEST(GLContext, RendersOnARendererThatIsNamed) {
+TEST(GLContext, RendersOnTheRequestedRenderer) {
   const Ref<LXLContext> first = VLLXLContextForRendererIDAndDisplayMask(0, nullptr);
   ASSERT_TRUE(first);
   EXPECT_EQ(wrongIn(VLContext::contextWithLXLContext(first, LXLGetPixelFormat(first)), testPicture(), testColor), "");
@@ -119,7 +119,7 @@ TEST(GLContextDeathTest, IsLoadedOnlyOnRequestAndLeavesSignalsAlone) {
   EXPECT_EXIT(std::_Exit(run()), testing::ExitedWithCode(0), "");
 }
 
-TEST(GLContextDeathTest, ServesWhereNothingElseDoes) {
+TEST(GLContextDeathTest, IsUsedIfThereIsNoOtherBackend) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [](bool withDriver) {
     setenv("VL_ENABLE_QUARN_GPU", "0", true);
@@ -132,7 +132,7 @@ TEST(GLContextDeathTest, ServesWhereNothingElseDoes) {
   EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
 }
 
-// It has none of the driver's threads.
+// The child has none of the driver's threads.
 TEST(GLContext, FailsInAChildOfForkWhichGetsAnotherRenderer) {
   const auto context = onOpenGL();
   ASSERT_EQ(wrongIn(context, testPicture(), testColor), "");
@@ -172,7 +172,7 @@ TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
   EXPECT_EQ(wrongIn(context, testPicture(), testColor), "");
 }
 
-TEST(GLContext, KeepsASourceOnlyWhileItsPixelsStay) {
+TEST(GLContext, CachesASourceOnlyUntilItsPixelsChange) {
   for (const bool hint : {false, true}) {
     const Ref<Plexa> surface = CreateSurface(64, 48, 0, 'BGRA', true);
     const auto image =
@@ -188,7 +188,7 @@ TEST(GLContext, KeepsASourceOnlyWhileItsPixelsStay) {
   }
 }
 
-TEST(GLContext, KeepsTheLastSourcesThatHaveTheHint) {
+TEST(GLContext, CachesTheLastSourcesWithTheCacheHint) {
   const auto context = onOpenGL();
   for (int i = 0; i < 2 * VL_INPUT_CACHE_SIZE(); ++i) {
     const auto image = VLImage::imageWithPlexa(CreateSurface(64, 48, 0, 'BGRA', true),
@@ -223,8 +223,8 @@ TEST(GLContext, ReadsAnImageOnceForManyFrames) {
   EXPECT_EQ(reads, 1);
 }
 
-// A square moves over a blurred picture, and then the picture moves out of sight.
-TEST(GLContext, FindsWhatEarlierFramesHaveMade) {
+// A square moves over a blurred image, and then the image moves out of sight.
+TEST(GLContext, ReusesIntermediatesOfEarlierFrames) {
   const auto soft = testPicture()->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 8}});
   const auto square = VLImage::redImage()->imageByCroppingToRect({0, 0, 9, 9});
   const auto frame = [&](int i) {
@@ -249,7 +249,7 @@ TEST(GLContext, FindsWhatEarlierFramesHaveMade) {
   }
 }
 
-TEST(GLContext, LeavesTheCurveToTexturesWhenAskedTo) {
+TEST(GLContext, LetsTexturesApplyTheSRGBCurveOnRequest) {
   const SettingOverride setting("VL_DISABLE_WORKAROUND", "19818492");
   const auto context = onOpenGL({{kVLContextWorkingFormat, ::kVLFormatRGBA8}});
   ASSERT_TRUE(context->_internalContext()->supports_sRGB_texture_for_format(VL::kVLFormatBGRA8, Context::kSRGBRead));

@@ -1,4 +1,4 @@
-// Drawing into a client's framebuffer.
+// Drawing into an application's framebuffer.
 #include <cstring>
 #include <thread>
 
@@ -17,7 +17,7 @@ void clearTo(vec4 c) {
 }
 Ref<VLImage> inTwoPasses() { return VL::testPicture()->imageByInsertingIntermediate(); }
 
-TEST_F(Drawables, GetThePictureWhereTheClientsMatricesPutIt) {
+TEST_F(Drawables, FollowTheMatricesOfTheApplication) {
   const auto context = newContext();
   EXPECT_TRUE(context->description().find("withGLContext: ") != std::string::npos);
   clearTo(kBlue);
@@ -32,7 +32,7 @@ TEST_F(Drawables, GetThePictureWhereTheClientsMatricesPutIt) {
   expectFramebuffer([](int x, int y) { return testColor(x / 2, y / 4); });
 }
 
-TEST_F(Drawables, GetTheirOwnPixelsWhateverTheClientsUnitsAre) {
+TEST_F(Drawables, GetExactPixelsInAnyUnitsOfTheApplication) {
   const auto context = newContext();
   const struct {
     double left, right, bottom, top;
@@ -50,8 +50,8 @@ TEST_F(Drawables, GetTheirOwnPixelsWhateverTheClientsUnitsAre) {
   }
 }
 
-// Each of the contexts is gone when the next one draws.
-TEST_F(Drawables, AreDrawnWithTheClientsBlendingScissorsAndClipPlanes) {
+// Each context is released before the next one draws.
+TEST_F(Drawables, AreDrawnWithTheApplicationsBlendingScissorsAndClipPlanes) {
   for (const char* side : {"", "-3", "0.5", "20"}) {
     const VL::SettingOverride pieces("VL_SUBDIVIDE_QUADS", side);
     glDisable(GL_SCISSOR_TEST);
@@ -71,7 +71,7 @@ TEST_F(Drawables, AreDrawnWithTheClientsBlendingScissorsAndClipPlanes) {
   }
 }
 
-TEST_F(Drawables, GetColoursAsTheyStoreThem) {
+TEST_F(Drawables, GetColorsInTheirOwnEncoding) {
   const auto context = newContext(nullptr);
   const auto gray = [](float v) { return VL::picture(kWidth, kHeight, plain({v, v, v, 1})); };
   const struct {
@@ -89,7 +89,7 @@ TEST_F(Drawables, GetColoursAsTheyStoreThem) {
     glDisable(GL_FRAMEBUFFER_SRGB);
     expectFramebuffer(plain({c.stored, c.stored, c.stored, 1}));
   }
-  // Light that their colours have no room for is compressed, as it is for memory.
+  // HDR colours are tone-mapped, as in a render into memory.
   const auto film =
       gray(0.7f)->imageByColorMatchingColorSpaceToWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
   vec4 compressed{};
@@ -97,7 +97,7 @@ TEST_F(Drawables, GetColoursAsTheyStoreThem) {
                   LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   context->drawImage(film, kAll, kAll);
   expectFramebuffer(plain(compressed));
-  // Floats are not kept below alpha.
+  // Floats aren't limited to alpha.
   newContext()->drawImage(gray(3), kAll, kAll);
   expectFramebuffer(plain({3, 3, 3, 1}));
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB);
@@ -128,7 +128,7 @@ std::vector<GLint> stateOfContext() {
   return state;
 }
 
-TEST_F(Drawables, LeaveTheClientsStateAsItWas) {
+TEST_F(Drawables, DontChangeTheStateOfTheApplication) {
   const GLuint result = newTexture(GL_TEXTURE_2D, testColor), source = newTexture(GL_TEXTURE_RECTANGLE, testColor);
   glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_MAG_FILTER, GL_NEAREST);
   GLuint sampler = 0, array = 0, buffer = 0;
@@ -146,7 +146,7 @@ TEST_F(Drawables, LeaveTheClientsStateAsItWas) {
   const char* text = "void main() { gl_FragColor = vec4(1.0); }";
   glUseProgram(glCreateShaderProgramv(GL_FRAGMENT_SHADER, 1, &text));
   const std::vector<GLint> before = stateOfContext();
-  glEnable(0);  // an error that the client has yet to ask for
+  glEnable(0);  // an error that the application has yet to read
 
   const VL::SettingOverride pieces("VL_SUBDIVIDE_QUADS", "40");
   const auto context = newContext();
@@ -180,7 +180,7 @@ TEST_F(Drawables, AreNotDrawnWhileTheirContextIsCurrentOnAnotherThread) {
   expectFramebuffer(testColor);
 }
 
-TEST_F(Drawables, GetPicturesThatReleaseTheirContext) {
+TEST_F(Drawables, GetImagesThatReleaseTheirContext) {
   auto context = newContext();
   const auto provider = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
     context = nullptr;
@@ -201,7 +201,7 @@ TEST_F(Drawables, ThatAreIncompleteGetNothing) {
   EXPECT_TRUE(log.has("requires a VLContext created with a GL context or a LX context."));
 }
 
-TEST_F(Drawables, AreMissedAloudWhereNoContextIsCurrent) {
+TEST_F(Drawables, NeedACurrentContextAndSaySo) {
   const LogCapture log;
   VLOpenGLContext::contextWithLXLContext(nullptr, nullptr);
   EXPECT_TRUE(log.has("none of EGL is current"));

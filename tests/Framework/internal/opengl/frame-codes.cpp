@@ -1,4 +1,4 @@
-// Every backend reads and writes the codes of video as they are, however many bits they have.
+// Every backend must read and write the values of video frames exactly, in every bit depth.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -17,7 +17,7 @@ INSTANTIATE_TEST_SUITE_P(, FrameCodes,
                                          std::pair{"opengl", Ref<BWDictionary>({{kVLContextUseQuarnRenderer, false}})}),
                          [](const auto& info) { return info.param.first; });
 
-TEST_P(FrameCodes, AreExactThereAndBack) {
+TEST_P(FrameCodes, AreExactWhenWrittenAndReadBack) {
   const auto context = VLContext::contextWithOptions(GetParam().second);
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const struct {
@@ -53,8 +53,8 @@ TEST_P(FrameCodes, AreExactThereAndBack) {
   }
 }
 
-// Zeroes would be green.
-TEST_P(FrameCodes, ClearPixelsAreBlack) {
+// In Y'CbCr, zeroes would be green.
+TEST_P(FrameCodes, TransparentPixelsAreBlack) {
   const auto frame = DQPixelBufferCreate(4, 4, 'y408');
   VLContext::contextWithOptions(GetParam().second)
       ->render(VLImage::clearImage()->imageByCroppingToRect({0, 0, 4, 4}), frame);
@@ -64,8 +64,9 @@ TEST_P(FrameCodes, ClearPixelsAreBlack) {
   PlexaUnlock(frame->plexa(), kPlexaLockReadOnly);
 }
 
-// A red of four times white has more chroma than codes can tell. Shared with a gray, that counts as the last code.
-TEST_P(FrameCodes, EndBeforePixelsShareThem) {
+// A red four times as bright as white has more chroma than a frame can store. It must be clamped before it is averaged
+// with the gray pixel's.
+TEST_P(FrameCodes, AreClampedBeforePixelsShareThem) {
   const float colors[] = {4, 0, 0, 1, 0.5, 0.5, 0.5, 1};
   const auto pair = VLImage::imageWithBitmapData(BWData::withBytes(colors, sizeof colors), sizeof colors, {2, 1},
                                                  kVLFormatRGBAf, LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));

@@ -1,4 +1,4 @@
-// The driver takes what kernels are printed as.
+// The OpenGL driver must compile the generated source of every built-in kernel.
 #include "Velorin/Velorin.h"
 #include "opengl/gl-program.h"
 #include "support/kernel-language.h"

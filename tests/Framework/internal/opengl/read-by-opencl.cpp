@@ -1,11 +1,11 @@
-// An OpenCL context reads a client's texture through the OpenGL context that is current.
+// An OpenCL context reads an application's texture through the OpenGL context that is current.
 #include "client.h"
 
 namespace {
 
 using ReadByOpenCL = GLClient;
 
-TEST_F(ReadByOpenCL, TexturesOfEveryKindLeaveTheClientsStateAlone) {
+TEST_F(ReadByOpenCL, TexturesOfEveryKindLeaveTheApplicationsStateAlone) {
   const auto context = VLContext::contextWithOptions(unmanaged({{kVLContextUseSoftwareRenderer, true}}));
   ASSERT_TRUE(context->isOpenCLBased());
   const VL::Colors intensity = [](int x, int y) { return vec4{1, 1, 1, 1} * VL::testColor(x, y).x; };

@@ -1,4 +1,4 @@
-// Clients' textures, as sources and as destinations.
+// Applications' textures, as sources and as destinations.
 #include <cmath>
 #include <limits>
 #include <thread>
@@ -26,7 +26,7 @@ TEST_F(Textures, OfEitherTargetAreReadAndWritten) {
       expectTexture(to, result,
                     [](int x, int y) { return x < 54 && y >= 4 && y < 30 ? testColor(x + 10, y - 4) : kGreen; });
 
-      // The same image shows what the client has drawn since.
+      // The same image shows what the application has drawn since.
       drawInto(from, source);
       glClearColor(0.25, 0.5, 0, 0.5);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -35,7 +35,7 @@ TEST_F(Textures, OfEitherTargetAreReadAndWritten) {
     }
 }
 
-// Though the program of each pass is drawn with then, over no pixels.
+// Preparing draws with the program of each pass, over no pixels.
 TEST_F(Textures, StayAsTheyAreWhileARenderIsPrepared) {
   const auto context = newContext();
   for (const GLenum target : {GL_TEXTURE_2D, GL_TEXTURE_RECTANGLE}) {
@@ -84,7 +84,7 @@ TEST_F(Textures, AreReadAsTheOptionsSay) {
   }
 }
 
-// As programs have gray pictures in one channel, or blue before red.
+// Some applications store gray images in one channel, or blue before red.
 TEST_F(Textures, AreReadThroughTheirSwizzles) {
   const auto openCL = VLContext::contextWithOptions(unmanaged({{kVLContextUseSoftwareRenderer, true}}));
   const Ref<VLContext> contexts[] = {newContext(), openCL};
@@ -115,8 +115,8 @@ TEST_F(Textures, AreReadThroughTheirSwizzles) {
     }
 }
 
-// Nobody else knows whether a texture holds floats.
-TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
+// Only the texture itself tells whether it holds floats.
+TEST_F(Textures, MayHoldValuesThatOnlyFloatsCan) {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
   const auto context = newContext();
   const auto read = [](const vec4& c) {
@@ -128,11 +128,11 @@ TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
   context->render(green->imageByCompositingOverImage(read({kEndless, std::nanf(""), 0.5, 1})), result, kAll, nullptr);
   expectTexture(GL_TEXTURE_2D, result, plain(kGreen));
 
-  // Light that is moved from one to another stays as it is.
+  // Copying from one texture to another keeps all values.
   context->render(read({3, -1, 0.25, 0.5}), result, kAll, nullptr);
   expectTexture(GL_TEXTURE_2D, result, plain({3, -1, 0.25, 0.5}));
 
-  // So does what was computed, in a space that has room for it. Bytes have none, and hold no more than their alpha.
+  // So does rendering, if the colour space has room for them. Bytes don't, and are limited to alpha.
   const auto bright = VL::picture(kWidth, kHeight, plain({1, -0.25, 0.1f, 0.4f}))
                           ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}});
   const GLuint bytes = newTexture(GL_TEXTURE_2D, plain(kClear), GL_RGBA8);
@@ -143,8 +143,8 @@ TEST_F(Textures, MayHoldWhatOnlyFloatsCan) {
   }
 }
 
-// What a texture decodes when it is read is encoded for it, unless the client asks for a colour space.
-TEST_F(Textures, GiveBackWhatTheyAreGiven) {
+// Colours are encoded for textures that decode them when they are read, unless the application passes a colour space.
+TEST_F(Textures, ReturnTheColorsThatWereWritten) {
   const auto context = newContext(nullptr);
   const auto gray = VL::picture(kWidth, kHeight, plain({0.214f, 0.214f, 0.214f, 1}));
   const struct {
@@ -207,7 +207,7 @@ TEST_F(Textures, AreBlendedInto) {
   }
 }
 
-// What is rendered with a colour space is stored in it, also in a texture that would decode it when it is read.
+// With a colour space, values are stored in that space, even if the texture decodes them when it is read.
 TEST_F(Textures, HoldTheSameBytesWhetherTheyDecodeThemOrNot) {
   const auto context = newContext(nullptr);
   const auto red = VL::picture(kWidth, kHeight, plain({0.5, 0, 0, 0.5}));
@@ -227,7 +227,7 @@ TEST_F(Textures, HoldTheSameBytesWhetherTheyDecodeThemOrNot) {
     }
 }
 
-TEST_F(Textures, KeepTheirColorsWhereAlphaMeansNothing) {
+TEST_F(Textures, KeepTheirColorsIfAlphaIsIgnored) {
   const GLuint name = newTexture(GL_TEXTURE_2D, plain({0.2f, 0.4f, 0.6f, 0}));
   const auto destination = VLRenderDestination::withGLTexture(name, GL_TEXTURE_2D, kWidth, kHeight);
   destination->setAlphaMode(VLRenderDestination::NoAlpha);
@@ -253,7 +253,7 @@ TEST_F(Textures, AreKnownToContextsThatShareThemOnAnyThread) {
   }
 }
 
-TEST_F(Textures, ThatAreNoneFailTheRender) {
+TEST_F(Textures, ThatDontExistFailTheRender) {
   const GLuint good = newTexture(GL_TEXTURE_2D, testColor), none = 999;
   const auto context = newContext();
   const auto failure = [](const Ref<VLContext>& c, const Ref<VLImage>& image, GLuint name, GLenum target) {
@@ -278,7 +278,7 @@ TEST_F(Textures, ThatAreNoneFailTheRender) {
   EXPECT_EQ(failure(context, VL::testPicture(), good, GL_TEXTURE_2D), "");
 }
 
-TEST_F(Textures, OfTheLibraryGoWithItsContext) {
+TEST_F(Textures, OfTheLibraryAreDeletedWithItsContext) {
   const auto objects = [] {
     int count = 0;
     for (GLuint name = 1; name < 100; ++name) count += glIsTexture(name) + glIsProgram(name) + glIsSampler(name);

@@ -12,8 +12,8 @@ namespace {
 
 constexpr LXRect kFrame{0, 0, 16, 12};
 
-// A layer reaches out of the frame, to which a crop cuts it.
-TEST(CropPruning, LeavesOutOnlyWhatCutsNothingThatIsAskedFor) {
+// A layer is larger than the frame, to which a crop cuts it.
+TEST(CropPruning, RemovesOnlyCropsThatCutNoRequestedPixels) {
   const Affine turned(1, 0, 0, -1, 0, 12), zoomed(1.5, 0, 0, 1.5, 0, 0);
   const struct {
     const char* name;

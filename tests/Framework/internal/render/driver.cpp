@@ -1,4 +1,4 @@
-// Whole renders of recipes on the software renderer, against plain loops.
+// Renders whole recipes with the software renderer, and compares them with simple loops.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -40,7 +40,7 @@ vec4 blurredAt(int x, int y, int reach) {
   return (colorAt(x - reach, y) + colorAt(x + reach, y) + colorAt(x, y - reach) + colorAt(x, y + reach)) * 0.25f;
 }
 
-// The colours are those of the image's own places.
+// `expected` gets positions in the image, not in the rectangle.
 void expectColors(const Rendering& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
                   float tolerance = 2e-3f) {
   ASSERT_EQ(r.task->error(), "");
@@ -54,14 +54,14 @@ Ref<Context> context(uint64_t memoryMB = 0) {
   return make<SWContext>(o);
 }
 
-// What a texture must hold for a part, which is no wider than the picture that it is cut from.
-TEST(Driver, KnowsWhatAPartReadsBeyondItsEdges) {
+// The size of the textures that a part needs, which never exceeds that of the image.
+TEST(Driver, KnowsHowMuchAPartReads) {
   const LXRect all{0, 0, kWidth, kHeight}, part{100, 50, 90, 60};
   const auto read = [](const Ref<Image>& image, const LXRect& r) {
     return largest_read(*make<CropImage>(image, r), r);
   };
   EXPECT_EQ(read(source(), part), (LXSize{90, 60}));
-  EXPECT_EQ(read(blurred(source(), 5), part), (LXSize{102, 72}));  // with what a sampler may mix in
+  EXPECT_EQ(read(blurred(source(), 5), part), (LXSize{102, 72}));  // with a margin for bilinear sampling
   EXPECT_EQ(read(blurred(source(), 5), all), (LXSize{kWidth, kHeight}));
 }
 
@@ -154,7 +154,7 @@ TEST(Driver, SurfacesInTwoPlanes) {
   }
 }
 
-// Writes down when it has made a program, and when it has rendered a part.
+// Records the order in which programs are made and parts are rendered.
 class SlowCompiler final : public SWContext {
  public:
   using SWContext::SWContext;
@@ -182,8 +182,8 @@ class SlowCompiler final : public SWContext {
   std::string steps_;
 };
 
-// Each part shows another number of pictures.
-TEST(Driver, ProgramsOfPartsAreMadeSideBySide) {
+// Each part shows another number of images, and so needs another program.
+TEST(Driver, ProgramsOfPartsAreCompiledInParallel) {
   constexpr int kColumns = 5, kRows = 5;
   const LXRect all{0, 0, kColumns * kWidth, kRows * kHeight};
   Ref<Image> sheet = make<ColorKernelImage>(_test_flat, ObjectArray{}, all, nullptr);

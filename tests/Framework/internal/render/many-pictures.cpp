@@ -17,7 +17,7 @@ namespace {
 
 constexpr LXRect kAll{0, 0, 16, 16};
 
-// Many pictures over one another, edited by turns that never repeat.
+// Returns many images over one another, whose edits follow a pattern that never repeats.
 Ref<Image> sheet(int pictures, bool alike, double side = 16) {
   Ref<Image> all = make<TestSource>("ground", kAll);
   for (int i = 0; i < pictures; i++) {
@@ -29,7 +29,7 @@ Ref<Image> sheet(int pictures, bool alike, double side = 16) {
   return all;
 }
 
-// Turned ones on a plain ground, of which some are darker.
+// Returns rotated images on a plain background. Some are darker.
 Ref<Image> album(int pictures) {
   ColorMatrix darker;
   darker.rows[0][0] = 0.5;
@@ -43,7 +43,7 @@ Ref<Image> album(int pictures) {
   return all;
 }
 
-// Each is turned in its own way, put in its place, and casts a shadow beside it.
+// Returns images that are each rotated by another angle and moved, with a shadow beside them.
 Ref<Image> wall(int pictures) {
   ColorMatrix black;
   for (size_t i = 0; i < 3; ++i) black.rows[i][i] = 0;
@@ -61,7 +61,7 @@ Ref<Image> wall(int pictures) {
   return all;
 }
 
-// Some that turn as a film runs.
+// Returns images that rotate from frame to frame.
 Ref<Image> stickers(int frame) {
   Ref<Image> all = blankPicture(kAll.width, kAll.height);
   for (int i = 0; i < 6; i++) {
@@ -97,18 +97,18 @@ size_t kinds_of_programs(const Ref<Image>& recipe, bool apart) {
   return programs(program_graph(recipe, apart, *context)).size();
 }
 
-TEST(ManyPictures, ShareProgramsWhateverTheirEdits) {
+TEST(ManyImages, ShareProgramsWhateverTheirEdits) {
   EXPECT_GT(kinds_of_programs(sheet(160, false), false), 15u);
-  EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight pictures, those left over
+  EXPECT_LE(kinds_of_programs(sheet(160, false), true), 5u);  // three edits, eight images each, and the rest
   EXPECT_GT(kinds_of_programs(album(160), false), 15u);
   EXPECT_LE(kinds_of_programs(album(160), true), 5u);
   EXPECT_LE(kinds_of_programs(wall(160), true), 5u);
-  // Nothing is stored where that spares no program, or costs more than one.
+  // No intermediates are added if they save no program, or cost more than one.
   for (const Ref<Image>& recipe : {sheet(160, true), sheet(160, false, 1000)})
     EXPECT_EQ(kinds_of_programs(recipe, true), kinds_of_programs(recipe, false));
 }
 
-TEST(ManyPictures, NeedNoOtherProgramsWhileTheyTurn) {
+TEST(ManyImages, NeedNoOtherProgramsWhileTheyRotate) {
   const auto atFrame = [](int frame) {
     const auto context = make<GraphContext>();
     const Ref<ProgramNode> root = program_graph(stickers(frame), true, *context);

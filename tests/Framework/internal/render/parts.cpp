@@ -27,7 +27,7 @@ size_t parts_of(const LXRectArray& pictures) {
 }
 
 // Each part of a document would need programs of its own, and show nearly as many layers as the whole.
-TEST(Parts, AreMadeOfSheetsAndNotOfDocuments) {
+TEST(Parts, AreMadeForSheetsButNotForDocuments) {
   LXRectArray sheet, document;
   for (int i = 0; i < 40; i++) {
     sheet.push_back({i % 8 * 370.0, i / 8 * 450.0, 360, 440});
@@ -46,7 +46,7 @@ Ref<Image> over(const Ref<Image>& layer, const Ref<Image>& sheet) {
 Ref<Image> layerAt(int i, double x, double y) {
   return make<TestSource>("layer" + std::to_string(i), LXRect{x, y, kSide, kSide});
 }
-// Of every other one only a part shows, through a mask.
+// A mask hides a part of every other layer.
 Ref<Image> withLayer(int i, double x, double y, const Ref<Image>& sheet) {
   const Ref<Image> layer = layerAt(i, x, y);
   if (i % 2) return over(layer, sheet);
@@ -55,8 +55,8 @@ Ref<Image> withLayer(int i, double x, double y, const Ref<Image>& sheet) {
                                 LXRectUnion(layer->extent(), sheet->extent()), nullptr);
 }
 
-// Twice as many layers are twice the work, as long as no part pays for what others show.
-TEST(Parts, LookAtTheirOwnLayers) {
+// Twice as many layers take twice the work, as long as each part only visits its own.
+TEST(Parts, VisitOnlyTheirOwnLayers) {
   for (const int columns : {40, 80}) {
     const LXRect all{0, 0, columns * kSide, columns * kSide};
     Ref<Image> sheet = make<CropImage>(make<FillImage>(1, 1, 1, 1), all);
@@ -73,8 +73,8 @@ TEST(Parts, LookAtTheirOwnLayers) {
   }
 }
 
-// Whatever lies between the layers, and whoever reads them besides.
-TEST(Parts, ShowTheSameByShortcuts) {
+// Also with other steps between the layers, and with other readers.
+TEST(Parts, LookTheSameWithShortcuts) {
   const LXRect all{0, 0, 1024, 1024};
   Dice dice(7);
   for (int round = 0; round < 4; round++) {

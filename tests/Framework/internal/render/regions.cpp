@@ -42,8 +42,8 @@ TEST(ProgramRegions, AreCutForIntermediatesAlone) {
   EXPECT_EQ(pieces(kIntermediate - 1), 2);
 }
 
-// A part of a film would be a copy, where all of it lies in memory already.
-TEST(ProgramRegions, AreNotCutForFilms) {
+// All of a video frame is in memory already, but a part of it would be a copy.
+TEST(ProgramRegions, AreNotCutForVideos) {
   constexpr int kWidth = 640, kHeight = 480;
   constexpr LXRect kExtent{0, 0, kWidth, kHeight};
   constexpr uint64_t kIntermediate = kWidth * kHeight * 8;  // of half floats
@@ -60,8 +60,8 @@ TEST(ProgramRegions, AreNotCutForFilms) {
   });
 }
 
-// A page and the blurred map of its light, which each piece of the page reads around its own place.
-TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
+// A page, and a blurred map of its light. Each tile of the page reads the map around its own position.
+TEST(ProgramRegions, AreOneForASmallMapOfALargeImage) {
   constexpr double kSide = 2048, kSmaller = 32, kReach = 20, kMap = kSide / kSmaller;
   const auto made = [](const Ref<Image>& from, double side, double scale, double reach) -> Ref<Image> {
     const auto read = [=](int32_t, const LXRect& r) {
@@ -91,7 +91,7 @@ TEST(ProgramRegions, AreOneForASmallPictureOfALargeOne) {
   EXPECT_EQ(maps, 2);
 }
 
-// Both ends of a strip that is longer than any texture, and is made of a small picture.
+// Both ends of a strip that is longer than any texture, and is made of a small image.
 TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   constexpr double kPiece = 100;
   const auto context = make<GraphContext>();
@@ -117,8 +117,8 @@ TEST(ProgramRegions, AreNeverJoinedBeyondTheLargestTexture) {
   EXPECT_EQ(strips, 1);
 }
 
-// Each piece of the last picture reads a little more of each one below.
-TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
+// Each tile of the last filter reads a larger region of each filter below.
+TEST(ProgramRegions, OfManyWideFiltersAreHardlyRenderedTwice) {
   constexpr double kSide = 512, kReach = 20;
   constexpr int kFilters = 12;
   constexpr uint64_t kIntermediate = kSide * kSide * 8;  // of half floats
@@ -138,12 +138,12 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyMadeTwice) {
     return pixels / (kFilters * kSide * kSide);
   };
   EXPECT_LT(timesMade(100 * kIntermediate), 1.2);
-  EXPECT_GT(timesMade(kIntermediate), 1.5);  // which can't keep any of them
+  EXPECT_GT(timesMade(kIntermediate), 1.5);  // too little memory to keep any of them
 }
 
-// A file is written band by band. Each is made of the page and of what was measured on all of it, which needs the page
-// piece by piece only.
-TEST(ProgramRegions, OfAMeasuredPageDontAddUpToAllOfIt) {
+// A file is written band by band. Each band needs the page and a measurement of the whole page, which reads the page
+// tile by tile.
+TEST(ProgramRegions, OfAMeasuredPageArentMergedIntoTheWholePage) {
   constexpr double kSide = 1024, kSmaller = 4;
   const LXRect all{0, 0, kSide, kSide}, small{0, 0, kSide / kSmaller, kSide / kSmaller}, band{0, 360, kSide, 300};
   const auto made = [](const Ref<Image>& from, const LXRect& extent,
@@ -170,8 +170,8 @@ TEST(ProgramRegions, OfAMeasuredPageDontAddUpToAllOfIt) {
   EXPECT_EQ(pages, 0);
 }
 
-// A sharpened picture is made of one and of what a blur makes of that, which needs smaller pieces of it.
-TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
+// Sharpening combines an image with its blurred copy, which needs smaller tiles of the image.
+TEST(ProgramRegions, OfAnImageAndItsBlurAreRenderedOnce) {
   constexpr double kSide = 1024, kReach = 6;
   const LXRect all{0, 0, kSide, kSide};
   const auto spread = [&](const Ref<Image>& from) -> Ref<Image> {
@@ -184,7 +184,7 @@ TEST(ProgramRegions, OfAPictureAndItsBlurAreMadeOnce) {
                    sharp = make<ColorKernelImage>(_test_mean, ObjectArray{plain, blurred}, all, nullptr);
   for (const uint64_t part : {4, 7, 8}) {
     const auto context = make<GraphContext>();
-    context->memory = 1 << 20;  // which can't keep a whole one
+    context->memory = 1 << 20;  // too little memory to keep a whole one
     const auto root = recorded(sharp, all, *context, static_cast<uint64_t>(kSide * kSide * 16) / part);
     GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
       if (!object_cast<ProgramNode>(node)) return;

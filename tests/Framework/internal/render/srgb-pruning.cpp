@@ -19,7 +19,7 @@ struct DecodingContext final : GraphContext {
   bool supports_sRGB_texture_for_format(PixelFormat, uint8_t) const override { return true; }
 };
 
-TEST(SRGBPruning, LeavesTheCurveToATextureOnlyForAllItsReaders) {
+TEST(SRGBPruning, LetsATextureDecodeOnlyForAllItsReaders) {
   const struct {
     std::vector<std::string> readers;  // from the source up: s swizzles, d decodes
     bool decodes;
@@ -46,7 +46,7 @@ TEST(SRGBPruning, LeavesTheCurveToATextureOnlyForAllItsReaders) {
   }
 }
 
-TEST(SRGBPruning, LandsBetweenPixelsOfLightUnderAlpha) {
+TEST(SRGBPruning, LetsTransformsInterpolateLinearLight) {
   for (const bool shared : {false, true}) {  // with a reader that wants the colours as they are stored
     SCOPED_TRACE(shared);
     const auto surface = CreateSurface(4, 4, 0, PixelFormatType_from_format(kVLFormatBGRA8), false);

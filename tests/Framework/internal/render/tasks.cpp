@@ -13,7 +13,7 @@ TEST(RenderTask, WithoutTilesHasNothingToWaitFor) {
   EXPECT_EQ(failed->completionTime(), 0);
 }
 
-// It has no context that could compile them.
+// A failed task has no context that could compile them.
 TEST(RenderTask, ThatHasFailedTakesOverNoPrograms) {
   const auto failed = RenderTask::failed("aborted"), measurement = RenderTask::failed("");
   measurement->prepared.emplace_back();
@@ -21,7 +21,7 @@ TEST(RenderTask, ThatHasFailedTakesOverNoPrograms) {
   EXPECT_TRUE(failed->prepared.empty());
 }
 
-TEST(Overdraw, CountsWhatIsCoveredOnce) {
+TEST(Overdraw, CountsOverlappingPixelsOnce) {
   const struct {
     LXRectArray rects;
     uint64_t covered;

@@ -51,7 +51,7 @@ TEST(SoftwareDAG, Luma420) {
 }
 
 // Programs of every kind: rows and pixels give the same bytes.
-TEST(SoftwareDAG, RowsHaveTheBytesOfPixels) {
+TEST(SoftwareDAG, RowsReturnTheSameBytesAsSinglePixels) {
   Pixels a(kVLFormatRGBA8, 211, 40), b(kVLFormatRGBAh, 190, 37);
   a.fill(1), b.fill(2);
   const mat3 turned{0.9f, 0.2f, -3, -0.2f, 0.9f, 11, 0, 0, 1, 0}, moved{1, 0, 2.25f, 0, 1, -1.5f, 0, 0, 1, 1};
@@ -81,7 +81,7 @@ TEST(SoftwareDAG, RowsHaveTheBytesOfPixels) {
        [&](Program& p) {
          return p.add(_test_taps.software(), {p.sampler(b, turned), p.slot(vec2{1.25f, 0.5f}), kPlace});
        }},
-      // Its second colour is a node's result where the row form takes numbers.
+      // The second colour is the result of another node, but the row form only takes constants.
       {"colour without a row form for its inputs",
        [&](Program& p) {
          const Input first = read(p, a, moved), second = read(p, b, kSame);

@@ -1,4 +1,5 @@
-// Every built-in kernel, and bodies of every shape, alone and in rows: both forms give the same bits.
+// Every kernel has a form for single pixels and one for rows. Both must return the same bits, whatever its code looks
+// like.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -93,7 +94,7 @@ struct Call {
   SWRendererFunctionNode node;
 };
 
-TEST(KernelForms, RowsHaveTheBitsOfPixels) {
+TEST(KernelForms, RowsReturnTheSameBitsAsSinglePixels) {
   const Picture picture;
   int kernels = 0;
   for (bool wide : {false, true}) {
@@ -120,7 +121,7 @@ TEST(KernelForms, RowsHaveTheBitsOfPixels) {
   EXPECT_GE(kernels, 96);
 }
 
-TEST(KernelForms, AnglesAndDirectionsOfNothing) {
+TEST(KernelForms, AtanAndNormalizeTakeZeroAndInfinity) {
   constexpr float kInfinity = std::numeric_limits<float>::infinity();
   for (const float y : {0.0f, -0.0f, 1.0f, -1.0f, kInfinity, -kInfinity})
     for (const float x : {0.0f, -0.0f, 1.0f, -1.0f, kInfinity, -kInfinity}) {

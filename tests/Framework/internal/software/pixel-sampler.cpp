@@ -67,7 +67,7 @@ TEST(PixelSampler, APixelWithoutWeightDoesNotCount) {
   EXPECT_EQ(p.sampler.read({0.5, 0.5}), (vec4{1, 2, 3, 4}));
 }
 
-TEST(PixelSampler, StoresTheNearestStep) {
+TEST(PixelSampler, RoundsToTheNearestValue) {
   const struct {
     PixelFormat format;
     vec4 color;
@@ -106,9 +106,9 @@ TEST(PixelSampler, ReadsWhatWasWritten) {
   }
 }
 
-// Every format, points side by side and scattered, inside and outside, by rows and one by one, in both forms of the
-// loops.
-TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
+// Compares rows with single reads in every format and in both forms of the loops. The points are adjacent or scattered,
+// inside and outside.
+TEST(PixelSampler, RowsReturnTheSameBitsAsSinglePixels) {
   constexpr int kWidth = 200, kHeight = 20;
   std::mt19937 random(1);
   float x[10][kRowLength], y[10][kRowLength];
@@ -133,7 +133,7 @@ TEST(PixelSampler, RowsHaveTheBitsOfPixels) {
       for (bool nearest : {false, true}) {
         Pixels p(f, kWidth, kHeight, {.nearest = nearest});
         for (uint8_t& b : p.bytes) b = static_cast<uint8_t>(random());
-        // Random floats are mostly not numbers or huge; keep the others in the picture.
+        // Most random floats are NaN or huge, so their exponent is limited.
         if (format_is_full_float(f))
           for (size_t i = 0; i + 4 <= p.bytes.size(); i += 4) p.bytes[i + 3] = 0x3e;
         for (int run = 0; run < 10; run++) {

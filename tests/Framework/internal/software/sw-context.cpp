@@ -1,4 +1,4 @@
-// Render graphs through the software renderer, against plain loops.
+// Renders graphs with the software renderer, and compares them with simple loops.
 #include "software/sw-context.h"
 
 #include <gtest/gtest.h>
@@ -138,7 +138,7 @@ TEST(SWContext, RendersGraphs) {
          c.x *= 0.5f;
          return c;
        }},
-      // The stored picture has the sRGB curve.
+      // The stored image has the sRGB curve.
       {"a general kernel over a program with 8 bits",
        [&] {
          return taps(make<ColorKernelNode>(_test_average, ObjectArray{source(), source()}, kExtent, nullptr,

@@ -1,4 +1,4 @@
-// Every conversion against the same thing said plainly in doubles, one sample at a time.
+// Compares every conversion with a simple reference, which computes one sample at a time in double precision.
 #include "surface/convert-pixels.h"
 
 #include <gtest/gtest.h>
@@ -104,7 +104,7 @@ TEST(ConvertPixels, AgreesWithThePlainReference) {
   }
 }
 
-TEST(ConvertPixels, KeepsInsideBothBuffers) {
+TEST(ConvertPixels, StaysInsideBothBuffers) {
   Plane source(kVLFormatR8, 4, 2), result(kVLFormatRf, 6, 3);
   std::fill(source.bytes.begin(), source.bytes.end(), 255);
   convert_pixels(source.buffer, {}, 1, 1, result.buffer, kConvert_r8_to_rf);
@@ -116,7 +116,7 @@ TEST(ConvertPixels, KeepsInsideBothBuffers) {
   convert_pixels(source.buffer, {}, 0, 0, result.buffer, static_cast<ConvertType>(99));
   EXPECT_EQ(result.at<float>(0, 3), 0);
 
-  // One pixel with its luma alone: its chroma is grey.
+  // A single pixel with luma only: its chroma is neutral.
   Plane luma(kVLFormatR16, 1, 1), pixel(kVLFormatRGBAh, 1, 1);
   convert_pixels(luma.buffer, {}, 0, 0, pixel.buffer, kConvert_420f16_to_YCC1fh);
   EXPECT_NEAR(PixwayFloatFromHalf(pixel.at<uint16_t>(0, 1)), 0.5, 0.001);

@@ -44,7 +44,7 @@ TEST(ClearSurface, FillsWithTheBlackOfTheFormat) {
 }
 
 // Each pixel's fields hold its own values; the expected samples follow from the averages of all formats.
-TEST(CopyYCC444, AveragesWhatSharesAChromaSample) {
+TEST(CopyYCC444, AveragesPixelsThatShareAChromaSample) {
   const auto pixels = [](uint32_t code, const void* from, size_t size) {
     const auto s = CreateSurface(2, 2, 0, code, false);
     for (size_t y = 0; y < 2; y++)
@@ -85,7 +85,7 @@ TEST(CopyYCC444, AveragesWhatSharesAChromaSample) {
   EXPECT_EQ(CopyYCC444ToPlanes(rgba, rgba, 0, 0), kPlexaBadArgument);
 }
 
-// A picture that reaches over every edge changes its own part of the planes and nothing beside them.
+// An image that reaches over every edge changes its own part of the planes and nothing beside them.
 TEST(CopyYCC444, StaysInsideTheDestination) {
   const auto source = CreateSurface(4, 4, 0, 'l64r', false);
   std::memset(PlexaGetBaseAddress(source), 0xFF, PlexaGetAllocSize(source));

@@ -18,7 +18,7 @@ Ref<Plexa> surfaceOf(uint64_t width, uint32_t code, std::vector<uint8_t> first, 
   return s;
 }
 
-// The pixels as the image has them.
+// Returns the pixels of an image that is made from the surface.
 template <class T>
 std::vector<T> pixelsOf(const Ref<Plexa>& surface) {
   const auto image = SurfaceCreateLXImage(surface, nullptr);
@@ -60,9 +60,9 @@ TEST(SurfaceImage, KeepsDepthAndRange) {
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(1, 'w30r', {0xFE, 0x01, 0xE6, 0x37})), wide);
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(1, '2C16', {1, 2, 3, 4})), (std::vector<uint16_t>{0x201, 0x403, 0, 65535}));
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(1, 'l10r', {0, 0, 0, 0xC0}))[3], h(1));
-  // A constant value has no range: it shows as the bottom of 0 to 1 and not as nonsense.
+  // Values are scaled from their range to 0 to 1. A constant value has no range, and must still be valid.
   EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(2, '1C0h', {0, 0, 0, 0}))[2], h(0.3936f));
-  EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(2, '1C0h', {0, 0x7E, 0, 0x3C}))[2], h(0.3936f));  // not a number
+  EXPECT_EQ(pixelsOf<uint16_t>(surfaceOf(2, '1C0h', {0, 0x7E, 0, 0x3C}))[2], h(0.3936f));  // NaN
 }
 
 TEST(SurfaceImage, ShowsPixelsInPlaceWhereItCan) {

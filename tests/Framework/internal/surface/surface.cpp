@@ -49,14 +49,14 @@ TEST(Surface, WrapsMemoryWithRowsLongEnough) {
   EXPECT_FALSE(CreateSurfaceWrapped(5, UINT64_MAX / 20, 'BGRA', 20, memory.data()));
   const LogCapture log;
   EXPECT_FALSE(CreateSurfaceWrapped(5, 1, 'BGRA', 2 * kPlexaMaximumBytesPerRow, memory.data()));
-  EXPECT_EQ(log.text(), "");  // windows of very wide pictures are read in other ways
+  EXPECT_EQ(log.text(), "");  // windows of very wide images are read in other ways
   const auto surface = CreateSurfaceWrapped(5, 5, 'BGRA', 20, memory.data());
   EXPECT_EQ(PlexaGetAllocSize(surface), 100u);
   ClearSurface(surface);
   EXPECT_EQ(memory, std::vector<uint8_t>(100, 0));
 }
 
-TEST(Surface, TellsWhatBecameOfItsPixels) {
+TEST(Surface, KnowsWhetherItsPixelsWereReclaimed) {
   const auto surface = CreateSurface(16, 16, 0, 'BGRA', true);
   EXPECT_FALSE(SurfaceIsVolatile(surface));
   SurfaceSetVolatile(surface, 12);

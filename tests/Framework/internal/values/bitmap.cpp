@@ -23,7 +23,7 @@ Ref<Plexa> surface(uint64_t width, uint64_t height) {
 
 }  // namespace
 
-TEST(Bitmap, ShowsThePartOfASurfaceThatARectangleMeets) {
+TEST(Bitmap, WrapsThePartOfASurfaceInsideARectangle) {
   const Ref<Plexa> s = surface(100, 80);
   const auto* base = static_cast<uint8_t*>(PlexaGetBaseAddress(s));
   const struct {
@@ -53,7 +53,7 @@ TEST(Bitmap, HasMemoryOfItsOwn) {
   EXPECT_EQ(make<Bitmap>(pixel, 1, 1, 400, kVLFormatRGBA8, nullptr)->length(), 4u);
 }
 
-TEST(Bitmap, GoesThroughAnImageAndBack) {
+TEST(Bitmap, ConvertsToAnImageAndBack) {
   uint8_t pixels[] = {1, 2, 3, 4, 5, 6, 7, 8, 0, 0, 0, 0, 9, 10, 11, 12, 13, 14, 15, 16};  // the last row ends early
   const Ref<Bitmap> b = make<Bitmap>(pixels, 2, 2, 12, kVLFormatBGRA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   const Ref<LXImage> image = b->create_LXImage();
