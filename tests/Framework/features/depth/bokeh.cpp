@@ -74,7 +74,7 @@ TEST(PortraitBlur, MakesARoundDiscOfALamp) {
       for (int x = 0; x < width; x++)
         light += p.at(x, y).x, xx += p.at(x, y).x * std::pow(x - width / 2, 2),
             yy += p.at(x, y).x * std::pow(y - height / 2, 2);
-    // Along each axis the deviation of a disc is half its radius; that of the lamp adds to it.
+    // Along each axis the standard deviation of a disc is half its radius. That of the lamp adds to it.
     EXPECT_NEAR(2 * std::sqrt(xx / light), std::hypot(radius, 2.5), radius / 10);
     EXPECT_NEAR(2 * std::sqrt(yy / light), std::hypot(radius, 2.5), radius / 10);
   }

@@ -93,7 +93,7 @@ TEST(EffectForPhoto, FindsTheFaceInAnyOrientation) {
   expectVector(upright->inputNosePositions.object(), {0.44, 0.76}, 0.02);
   expectVector(upright->inputChinPositions.object(), {0.43, 0.66}, 0.02);
 
-  // Turned a quarter to the left, which orientation 6 undoes.
+  // Rotated by 90° to the left, which orientation 6 undoes.
   const auto lying = showcase::photo()->imageByApplyingTransform({0, 1, -1, 0, 0, 70});
   const auto effect = as<VLDepthBlurEffect>(context->depthBlurEffectFilterForImage(lying, testPicture(), nullptr, 6));
   expectVector(effect->inputChinPositions.object(),

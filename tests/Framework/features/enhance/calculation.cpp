@@ -1,4 +1,4 @@
-// Statistics and what follows from them, against numbers worked out by hand.
+// Statistics and the adjustments that follow from them, compared with numbers worked out by hand.
 #include "Lattix/Image.h"
 #include "Velorin/VLEnhancementCalculator.h"
 #include "adjusted.h"

@@ -104,7 +104,7 @@ TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
     LXPoint origin = {};
     double toleranceV1 = 2;
   } cases[] = {{{20, 0, 0}, 1000},
-               // Version 1 measures yaw as if there were no pitch and roll, which costs 1.5°; and its lower guide lies
+               // Version 1 measures yaw as if there were no pitch and roll, which costs 1.5°. Its lower guide lies
                // where level edges fade out of the search range.
                {{-12, 10, -6}, 1000, {}, 3.5},
                {{8, -15, 4}, 2000, {100, 50}},
@@ -140,7 +140,7 @@ const Ref<VLImage>& jetty() {
 }
 
 TEST(AutoPerspective, LevelLinesAloneTellYawAndRoll) {
-  // Shelves, seen from aside.
+  // Shelves, seen from the side.
   const auto shelves = [](Angles turn) {
     const Facade wall(turn);
     return picture(1000, 750, [wall](int x, int y) {

@@ -56,8 +56,8 @@ TEST(RAWFiles, OpenAsFinishedImagesOrAsHDR) {
   EXPECT_EQ((*image->properties())[kLXImagePropertyOrientation]->intValue(), 6);
   const Developed finished(image);
   ASSERT_EQ(std::pair(finished.width, finished.height), std::pair(96, 64));
-  EXPECT_NEAR(finished.green(16, 30), 0.5, 0.05);  // of 0.25
-  EXPECT_LT(finished.green(48, 30), 0.99);         // of 0.75
+  EXPECT_NEAR(finished.green(16, 30), 0.5, 0.05);  // the scene has 0.25
+  EXPECT_LT(finished.green(48, 30), 0.99);         // the scene has 0.75
   EXPECT_LT(colorfulness(finished.at(16, 30)), 0.03);
   EXPECT_EQ(VLImage::imageWithData(file, {{kLXImageSourceSubsampleFactor, 4}})->extent().width, 24);
 
@@ -257,7 +257,7 @@ TEST(RAWFiles, PreviewsNeverReadBeyondTheirFile) {
     if (width && bits == 8) {
       EXPECT_NEAR(encoded(Developed(preview).green(299, 199)), 7 / 255.0, 0.002) << name;
     }
-    // The sensor's white is still the same.
+    // Decoding the preview must not change the sensor's white level.
     EXPECT_LT(Developed(raw).largestDifference(Developed(VLRAWFilter::filterWithImageData(file))), 1e-6) << name;
   }
 }

@@ -112,7 +112,7 @@ TEST(RAWImages, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
-// A phone's sensor has far more noise than its ISO number lets expect.
+// A phone's sensor has far more noise than its ISO number suggests.
 TEST(RAWImages, NoiseIsReducedByTheFilesProfileAndEdgesStaySharp) {
   Shot shot{
       .scene = [](double x, double) { return gray(x < 128 ? 0.05 : 0.2); }, .width = 256, .height = 128, .noise = 0.02};

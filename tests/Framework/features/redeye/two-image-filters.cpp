@@ -97,7 +97,7 @@ TEST(MaskGraph, ShapesLieAroundTheirCentre) {
   expectRed(oval, {5044, 220}, 1);
   expectRed(oval, {5030, 230}, 0);
 
-  // 36 pixels long, upward, and 7.2 wide.
+  // This ellipse is 36 pixels high and 7.2 wide.
   for (const Any& center : {Any(kPupil), Any(centerAt(kPupil))}) {
     const ImageRef window = RRradialEllipticalMask(kEye, vec(0, 5), center, 0.5f, 0.1f, 0.5f, 1);
     expectRed(window, beside(0, 13), 0.5f, 0.01f);
