@@ -1,4 +1,4 @@
-// The bilateral filter against its two passes in plain loops.
+// The bilateral filter, compared with its two passes in plain loops.
 #include "blur-picture.h"
 
 namespace VL {

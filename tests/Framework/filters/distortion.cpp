@@ -1,4 +1,4 @@
-// Distortions against their formulas, in doubles and complex numbers.
+// Distortions, compared with their formulas in doubles and complex numbers.
 #include <numbers>
 
 #include "support/log-capture.h"
@@ -56,7 +56,7 @@ TEST(Distortions, Hole) {
               [](Place p) { return vec4{1, 1, 1, 1} * float(std::clamp(abs(p - kCenter) - 25, 0.0, 1.0)); }});
 }
 
-// The large ones trace their regions.
+// If a circle is large, the region of interest only covers the part that is needed.
 TEST(Distortions, TwirlAndVortex) {
   const auto turned = [](double radius, const std::function<double(double t, double d)>& angle) {
     return [=](Place p) {

@@ -1,4 +1,4 @@
-// Gradients and edge detectors, against their stencils in doubles and on images whose edges are known.
+// Gradients and edge detectors, compared with their formulas in doubles, and on images whose edges are known.
 #include <algorithm>
 #include <array>
 
@@ -12,7 +12,7 @@ constexpr int kWidth = 40, kHeight = 30;
 constexpr LXRect kAll{0, 0, kWidth, kHeight}, kAround{-3, -3, kWidth + 6, kHeight + 6};
 bool inside(int x, int y) { return x >= 0 && y >= 0 && x < kWidth && y < kHeight; }
 
-// Every channel is the strongest somewhere. Half floats hold all values.
+// Every channel is the strongest somewhere. Half floats hold all of these values exactly.
 vec4 noiseAt(int x, int y) {
   const auto value = [&](int k) {
     return float((x * x * (7 + k) + y * y * (31 - k) + x * y * k + 13 * k) % 251) / 256;

@@ -1,4 +1,4 @@
-// The contrast enhancer against known levels, and the document enhancer on pages whose paper and ink are known.
+// The contrast enhancer on images of known levels, and the document enhancer on pages of known paper and ink.
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 

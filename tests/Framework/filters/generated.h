@@ -1,4 +1,4 @@
-// What the tests of generators, gradients and transitions share.
+// Shared by the tests of generators, gradients and transitions.
 #pragma once
 #include "blur-picture.h"
 #include "filters/filter-kit.h"

@@ -1,4 +1,4 @@
-// The sun, the halo, the star and the flash, against their formulas.
+// The sun, the halo, the star and the flash, compared with their formulas.
 #include "generated.h"
 
 namespace VL::generated {

@@ -1,4 +1,4 @@
-// The median against sorted neighbours.
+// The median filter, compared with the middle one of sorted neighbours.
 #include <algorithm>
 
 #include "Velorin/VLFilter.h"

@@ -378,7 +378,7 @@ TEST(Keystone, ShowsOnlyThePartInFrontOfTheHorizon) {
 }
 
 TEST(Keystone, MakesEdgesParallel) {
-  // A rectangle as a camera of 28 millimetres sees it from below and aside.
+  // A rectangle as a camera of 28 millimetres sees it from below and from the side.
   const auto leaning = [](double u, double v) {
     const LXPoint xz = turned({0.7 * u - 0.35, 0}, 0.2), yz = turned({0.5 * v - 0.25, xz.y}, 0.25);
     return kCenter + turned({xz.x, yz.x}, 0.05) * (129.4 / (1 + yz.y));

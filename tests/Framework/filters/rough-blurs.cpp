@@ -1,4 +1,4 @@
-// Blurs that work in short passes or on small copies, against the same steps in plain loops.
+// Blurs that work in short passes or on small copies, compared with the same steps in plain loops.
 #include <map>
 
 #include "blur-picture.h"

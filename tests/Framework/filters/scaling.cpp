@@ -1,4 +1,4 @@
-// Scaled images against the sums that define them, over all pixels and in doubles.
+// Scaled images, compared with the weighted sums that define them.
 #include <numbers>
 
 #include "Velorin/VLContext.h"

@@ -1,4 +1,4 @@
-// Sums of boxes, against plain loops over doubles.
+// Sums over boxes of pixels, compared with plain loops in doubles.
 #include <algorithm>
 
 #include "filters/filter-kit.h"
@@ -7,7 +7,7 @@
 namespace VL {
 namespace {
 
-// Half floats hold all values.
+// Half floats hold all of these values exactly.
 vec4 noiseAt(int x, int y) {
   const auto value = [&](int k) { return float((x * (37 + k) + y * (91 - k) + x * y % 13) % 256) / 256; };
   return {value(0), value(4), value(10), 1 - value(16) / 2};

@@ -97,7 +97,7 @@ TEST(Transitions, BeginAndEndWithoutAJump) {
       const Colors from = speckled(0, veiled), to = speckled(2, veiled);
       const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
                                         {"inputTargetImage", picture(width, kHeight, to)}};
-      if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
+      if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // else its first spark shows
       const bool liesOnTarget = name == "VLBarsSwipeTransition" || name.starts_with("VLPageCurl");
       expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight},
                     [&](int x, int y) { return liesOnTarget ? over(from(x, y), to(x, y)) : from(x, y); });
