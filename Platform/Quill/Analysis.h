@@ -16,7 +16,7 @@ struct Preserved {
   bool alpha = false;  // the result's alpha is that of the first image input at the same position
   bool range = false;  // inputs between 0 and 1 give results between 0 and 1
 };
-// Both members are only true if the kernel's text shows it plainly.
+// Returns what can be proven from the kernel's code. A member that is false may hold all the same.
 Preserved preservedBy(const Function& kernel);
 
 }  // namespace quill

@@ -124,7 +124,7 @@ class Planner {
       group.weight += above;
       group.place.y += above / group.weight;
       if (right == own && map_.value(x + 1, y + 1) == above) {
-        // On the axis a read and its mirror image share the middle column.
+        // At x = 0 this read and its mirror image both cover the middle column, so each takes half of its weight.
         group = {{x ? x + 0.5 : 2.0 / 3, group.place.y}, 8, group.weight * (x ? 2 : 1.5)};
         map_.subtract(own, x + 1, y, 8);
         map_.subtract(above, x + 1, y + 1, 8);

@@ -59,7 +59,7 @@ class VLBarsSwipeTransition final : public TransitionFilter {
     const double first = projectionOf(area, across).lowest;
     const double progress = time * progressAtEnd(area, across, offset);
 
-    // No bar in a rectangle has moved farther than its first one.
+    // The bars start one after the other, so the first one in a rectangle has moved farthest.
     const auto region = [=](int, const LXRect& r) {
       const Span bars = projectionOf(r, across);
       const double bar = std::max({0.0, std::floor(bars.lowest - first), -std::floor(bars.highest - first)});

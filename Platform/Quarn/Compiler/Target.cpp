@@ -29,7 +29,8 @@ FunctionPassManager tidyFunction() {
   p.addPass(EarlyCSEPass(true));
   p.addPass(InstCombinePass());
   p.addPass(SimplifyCFGPass());
-  // Again, since selects between two addresses have become selects between values.
+  // Runs again, because the passes above turn selects between addresses into selects between values. More variables can
+  // then leave the memory.
   p.addPass(SROAPass(SROAOptions::ModifyCFG));
   return p;
 }

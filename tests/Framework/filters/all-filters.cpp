@@ -1,4 +1,4 @@
-// What holds for every filter class of the library, listed or not. They are found here by themselves.
+// Tests that run on every filter class of the library, whether it is listed or not.
 #include <unistd.h>
 
 #include <csignal>
@@ -15,8 +15,8 @@ namespace {
 
 constexpr int kWidth = 200, kHeight = 140;
 
-// Made by a program, so that it is no larger than the filter asks for, and in steps that half floats hold, wherever a
-// render puts such in between.
+// The result of a kernel, so that filters render only the region of interest. All values are multiples of 1/256, which
+// half floats hold exactly, because a render may store intermediates as such.
 Ref<VLImage> computedPicture(int width, int height, int shift) {
   const auto source = picture(width - 6, height - 6, [=](int x, int y) {
     const auto step = [](float v) { return std::round(v * 256) / 256; };
@@ -30,7 +30,7 @@ showcase::Pictures computedPictures(int width, int height) {
   return {computedPicture(width, height, 0), computedPicture(width, height, 7)};
 }
 
-// Puts each number that has a slider somewhere on it. False when there is none.
+// Sets every input that has a slider to a random slider position. Returns false if there is none.
 bool moveSliders(VLFilter& filter, unsigned seed) {
   std::minstd_rand random(seed * 7919);
   const auto attributes = filter.attributes();
@@ -39,7 +39,7 @@ bool moveSliders(VLFilter& filter, unsigned seed) {
     const auto input = as<BWDictionary>((*attributes)[key]);
     const auto low = (*input)[kVLAttributeSliderMin], high = (*input)[kVLAttributeSliderMax];
     if (!as<BWNumber>(low) || !as<BWNumber>(high)) continue;
-    // More often near the lower end, where radii and scales still leave something of a small picture.
+    // Mostly near the lower end, because large radii and scales leave nothing of a small image.
     const double share = std::pow(double(random() % 1000 + 1) / 1000, 2);
     filter.setValue(std::lerp(low->doubleValue(), high->doubleValue(), share), key);
     moved = true;
@@ -47,7 +47,7 @@ bool moveSliders(VLFilter& filter, unsigned seed) {
   return moved;
 }
 
-// With its defaults, at the settings of its showcase, and at some slider positions.
+// The filter with its defaults, with its showcase settings, and with random slider positions.
 std::vector<Ref<VLFilter>> variantsOf(const std::string& name) {
   const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
   const auto lines = showcase::linesOf(name);
@@ -61,7 +61,7 @@ std::vector<Ref<VLFilter>> variantsOf(const std::string& name) {
   return variants;
 }
 
-// The tolerance grows with values above 1, as the steps of half floats do. What is no number differs from everything.
+// The tolerance grows with values above 1, as the steps of half floats do. NaN counts as a difference.
 Differences relativeDifferences(const Picture& p, const Picture& other, float tolerance) {
   Differences found;
   for (int y = int(p.rect.y); y < int(LXRectGetMaxY(p.rect)); y++)
@@ -77,22 +77,19 @@ Differences relativeDifferences(const Picture& p, const Picture& other, float to
   return found;
 }
 
-// A formula that divides by nearly nothing, or one with a threshold, may differ in single pixels. A fault shows along
-// an edge at least.
+// Divisions by almost 0, and thresholds, may change single pixels. A real fault changes at least a whole edge.
 constexpr int kSinglePixels = 30;
 constexpr LXRect kShown{-10, -10, kWidth + 20, kHeight + 20};
 
-// Some filters decide by differences that are as small as the steps of half floats, which renderers round to in
-// different places.
+// These filters amplify differences as small as the rounding of half floats, and renderers round at different steps.
 PixelFormat workingFormatFor(const std::string& name) {
   constexpr std::string_view kMagnifyRounding[] = {"VLAreaHoughTransform", "VLCannyEdgeDetector", "VLEdgeWork"};
   return std::ranges::count(kMagnifyRounding, name) ? VL::kVLFormatRGBAf : VL::kVLFormatRGBAh;
 }
 
-// A filter says which part of its images a part of its output needs. Where it says too little, a picture that is
-// rendered in pieces differs from the whole.
+// If a filter's region of interest is too small, tiles differ from the whole image.
 void expectPiecesToFit(Renderer renderer, const Ref<VLImage>& image, const Picture& whole, PixelFormat working) {
-  // A place between two pixels may round the other way, and so may the half float that is read there.
+  // A coordinate halfway between two pixels may round the other way in a tile, and so may the half float that is read.
   constexpr float kStep = 1e-3f;
   Differences all;
   for (const LXPoint p : {LXPoint{0, 0}, {100, 0}, {0, 70}, {100, 70}}) {
@@ -100,13 +97,13 @@ void expectPiecesToFit(Renderer renderer, const Ref<VLImage>& image, const Pictu
     if (!all.count) all.first = d.first;
     all.count += d.count;
   }
-  EXPECT_LT(all.count, kSinglePixels) << "in a piece " << nameOf(renderer) << " " << all.first;
+  EXPECT_LT(all.count, kSinglePixels) << "in a tile " << nameOf(renderer) << " " << all.first;
 }
 
 class AllFilters : public testing::TestWithParam<std::string> {};
 INSTANTIATE_TEST_SUITE_P(, AllFilters, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
 
-TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
+TEST_P(AllFilters, RenderTheSameInTilesAndOnBothRenderers) {
   const PixelFormat working = workingFormatFor(GetParam());
   for (const auto& filter : variantsOf(GetParam())) {
     const auto image = filter->outputImage();
@@ -114,11 +111,11 @@ TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
     SCOPED_TRACE(filter->description());
     const Picture gpu = rendered(Renderer::GPU, image, kShown, working);
     const Picture software = rendered(Renderer::Software, image, kShown, working);
-    for (const Picture* p : {&gpu, &software}) EXPECT_EQ(relativeDifferences(*p, *p, 0).first, "") << "no numbers";
+    for (const Picture* p : {&gpu, &software}) EXPECT_EQ(relativeDifferences(*p, *p, 0).first, "") << "NaN";
     expectPiecesToFit(Renderer::GPU, image, gpu, working);
     expectPiecesToFit(Renderer::Software, image, software, working);
 
-    // Of a picture that has only a few pixels, every one counts.
+    // In small images every pixel counts.
     const LXRect shown = LXRectIntersection(image->extent(), kShown);
     const Differences d = relativeDifferences(gpu, software, kRendererStep);
     EXPECT_LE(d.count, std::min(kSinglePixels, int(shown.width * shown.height / 1000)))
@@ -126,35 +123,35 @@ TEST_P(AllFilters, GiveTheSameNumbersInPiecesAndOnBothRenderers) {
   }
 }
 
-// Classes outside the list that give nothing by themselves, by what they lack.
-bool needsMoreThanPictures(std::string_view name) {
+// Unlisted classes that return no image on their own.
+bool returnsNothingAlone(std::string_view name) {
   constexpr std::string_view kNames[] = {
-      // A subclass.
+      // Base classes.
       "VLAreaCentroid", "VLAreaReductionFilter", "VLBlendModeFilter", "VLLumaMap", "VLPDFNonSeparableBlendMode",
       "VLPhotoEffect", "VLPhotoEffect3D", "VLPlanarize", "VLReductionFilter", "VLTPWPercent", "VLTile2Filter",
       "VLTileFilter", "_VLCompositeFilter", "_VLScreenFilter",
-      // The filters, the kernel or the file that they stand for.
+      // These wrap other filters, a kernel or a file, which the test doesn't set.
       "VLComposedFilter", "VLFilterGeneratorVLFilter", "VLPlugInStandardFilter", "VLQuarnWrapper", "VLRAWFilter",
       "VLRAWFilterImpl",
-      // The parameters that the filters which they are steps of give them.
+      // Steps of other filters, which pass them the parameters.
       "VLConvolution", "VLDepthEffectApplyBlurMapBackground", "VLDepthEffectApplyBlurMapRemainder",
       "VLDisparityRefinementV3", "VLFaceMaskDelta", "VLFusionDelta", "VLHighlightRecovery", "VLLocalLightMapPrepare",
       "VLPortraitBlurV2", "VLRAWTemperatureAdjust"};
   return std::ranges::count(kNames, name);
 }
 
-// A filter that never gives one would pass the other tests here.
-TEST_P(AllFilters, GiveAPicture) {
+// The other tests here pass for a filter that never returns an image.
+TEST_P(AllFilters, ReturnAnImage) {
   const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
   for (const auto& line : showcase::linesOf(GetParam())) {
     const auto filter = showcase::filter(line, pictures);
     const bool gives = !LXRectIsEmpty(filter->outputImage()->extent());
-    EXPECT_TRUE(gives || (line.family.empty() && needsMoreThanPictures(GetParam()))) << filter->description();
+    EXPECT_TRUE(gives || (line.family.empty() && returnsNothingAlone(GetParam()))) << filter->description();
   }
 }
 
-// What lies around a picture shows there, whether it has an alpha channel or not.
-TEST_P(AllFilters, CoverNothingBeyondTheirExtent) {
+// The background must stay visible around the result, also around images without an alpha channel.
+TEST_P(AllFilters, DrawNothingBeyondTheirExtent) {
   const auto opaque = [](const Ref<VLImage>& image) { return image->imageBySettingAlphaOneInExtent(image->extent()); };
   const showcase::Pictures pictures = computedPictures(60, 40);
   const auto filter =
@@ -171,14 +168,14 @@ TEST_P(AllFilters, CoverNothingBeyondTheirExtent) {
   EXPECT_EQ(d.count, 0) << filter->description() << " " << d.first;
 }
 
-// What a context keeps of a render serves the next one only then.
-TEST_P(AllFilters, GiveEqualRecipesForEqualInputs) {
+// Contexts find cached intermediates by the digest of the recipe.
+TEST_P(AllFilters, ReturnEqualRecipesForEqualInputs) {
   const showcase::Pictures pictures = computedPictures(kWidth, kHeight);
   const auto filter = showcase::filter(showcase::linesOf(GetParam())[0], pictures);
   EXPECT_EQ(filter->outputImage()->digest(), filter->outputImage()->digest());
 }
 
-// Ends the program with a word on what it was doing, when that never ends.
+// If a test hangs for 5 minutes, ends the process and prints what the test was doing.
 class Watchdog {
  public:
   explicit Watchdog(std::string doing) {
@@ -216,7 +213,7 @@ std::vector<Any> hostileValues(const std::string& className, const Ref<BWObject>
   return values;
 }
 
-// The answer may be any picture, none, or a render that fails.
+// The filter may return any image or nil, and the render may fail, but nothing may crash or hang.
 TEST_P(AllFilters, SurviveAnyValue) {
   const auto filter = showcase::filter(showcase::linesOf(GetParam())[0], computedPictures(40, 30));
   const Ref<Context> contexts[] = {plainContext(Renderer::GPU), plainContext(Renderer::Software)};

@@ -1,4 +1,4 @@
-// Filters as the device's kernel bank renders them, against their kernels on the software renderer.
+// Filters that the device's kernel bank renders, compared with their kernels on the software renderer.
 #include <cmath>
 #include <cstring>
 
@@ -16,7 +16,7 @@ constexpr LXRect kAll{0, 0, kWidth, kHeight};
 
 Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB); }
 
-// Noise on blocks of black, bright and half transparent pixels: whatever is off by a pixel shows.
+// Noise in blocks of black, opaque and half-transparent pixels, so that an offset of one pixel shows.
 Ref<VLImage> bytes(VLFormat format, const Ref<LXColorSpace>& space, int channels = 4) {
   uint8_t* p = nullptr;
   const size_t row = (kWidth * channels + 3) & ~3;
@@ -33,7 +33,7 @@ Ref<VLImage> bytes(VLFormat format, const Ref<LXColorSpace>& space, int channels
 Ref<VLImage> convolved(const Ref<VLImage>& i) {
   return i->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, 0.2, 0, 0.1, 0.6, 0, 0, 0, 0.1)}});
 }
-// Its alpha is below 0 beside what is opaque.
+// Alpha becomes negative beside opaque pixels.
 Ref<VLImage> sharpened(const Ref<VLImage>& i) {
   return i->imageByApplyingFilter("VLConvolution3X3", {{"inputWeights", vec(0, -0.2, 0, -0.2, 1.8, -0.2, 0, -0.2, 0)}});
 }
@@ -41,7 +41,7 @@ Ref<VLImage> moved(const Ref<VLImage>& i, double x, double y) {
   return i->imageByApplyingTransform({1, 0, 0, 1, x, y});
 }
 
-// Every way in which a picture reaches the bank: as it is stored, or through a program; with each kind of edge.
+// All kinds of inputs of the bank: stored images or results of programs, with each kind of edge.
 std::vector<std::pair<const char*, Ref<VLImage>>> inputs() {
   const auto plain = bytes(::kVLFormatRGBA8, nullptr), photo = bytes(::kVLFormatRGBX8, sRGB());
   return {
@@ -114,7 +114,7 @@ Ref<VLContext> context(bool software, VLFormat working, const Ref<BWDictionary>&
   return softwareOrDefault(software, options);
 }
 
-// In the working space, or as the bytes of an sRGB picture.
+// Returns floats in the working space, or the bytes of an sRGB image.
 std::vector<float> pixels(const Ref<VLContext>& c, const Ref<VLImage>& image, const LXRect& r, bool asBytes = false) {
   const auto width = static_cast<ptrdiff_t>(r.width);
   std::vector<float> floats(size_t(4 * r.width * r.height));
@@ -147,8 +147,8 @@ TEST(BankForms, EqualTheKernels) {
     }
 }
 
-// Then those that reach farthest run first, by themselves.
-TEST(BankForms, EqualTheKernelsWhereOnePassWouldReachTooFar) {
+// Filters that reach very far are rendered first, in a pass of their own.
+TEST(BankForms, EqualTheKernelsIfTheyReachTooFarForOnePass) {
   const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
   const auto photo = bytes(::kVLFormatRGBX8, sRGB());
   for (const auto& input : {photo, photo->imageByClampingToExtent()})
@@ -163,8 +163,8 @@ TEST(BankForms, EqualTheKernelsWhereOnePassWouldReachTooFar) {
     }
 }
 
-// Eight bits between the steps must hold the curve, or dark colours would lose several steps.
-TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
+// 8-bit intermediates must be stored with the sRGB curve, or dark colours lose several steps.
+TEST(BankForms, KeepThePrecisionOfNarrowFormats) {
   const auto exact = context(true, ::kVLFormatRGBAf);
   const auto photo = bytes(::kVLFormatRGBX8, sRGB())->imageByClampingToExtent();
   for (const VL::PixelFormat working : {VL::kVLFormatRGBAh, VL::kVLFormatRGBA8}) {
@@ -173,7 +173,7 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
       for (const Form& form : forms()) {
         if (std::strstr(form.filter, "Convolution") || std::strstr(form.filter, "Mask") ||
             std::strstr(form.filter, "Lanczos"))
-          continue;  // whose colours 8 bits can't hold
+          continue;  // 8 bits can't hold the results of these
         const auto image = input->imageByApplyingFilter(form.filter, form.inputs);
         EXPECT_TRUE(alike(pixels(device, image, kAll, true), pixels(exact, image, kAll, true), 1))
             << form.filter << " " << form.inputs->description() << " in " << name_for_format(working);
@@ -181,8 +181,8 @@ TEST(BankForms, KeepTheStepsOfNarrowerFormats) {
   }
 }
 
-// Without colour matching nothing is left to do after the bank, which then writes the destination itself.
-TEST(BankForms, FillDestinationsOfAnyLayout) {
+// Without colour matching, the bank writes straight into the destination.
+TEST(BankForms, WriteDestinationsOfAnyFormat) {
   const Ref<BWDictionary> unmanaged{{kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}};
   const auto device = context(false, ::kVLFormatRGBAh, unmanaged),
              software = context(true, ::kVLFormatRGBAf, unmanaged);
@@ -201,7 +201,7 @@ TEST(BankForms, FillDestinationsOfAnyLayout) {
         EXPECT_TRUE(alike(renderedBy(device), renderedBy(software), 1)) << name_for_format(format) << " at " << r.x;
       }
 
-  // Also over the very pixels that it reads.
+  // The destination may be the memory of the source itself.
   uint8_t* memory = nullptr;
   const auto data = BWData::withLength(4 * kWidth * kHeight, &memory);
   device->render(source, memory, 4 * kWidth, kAll, ::kVLFormatRGBA8, nullptr);
@@ -214,8 +214,8 @@ TEST(BankForms, FillDestinationsOfAnyLayout) {
   EXPECT_TRUE(alike({first, first + want.size()}, want, 1));
 }
 
-// From bytes to bytes the bank takes the curve off and puts it on by itself, or compares them as they are.
-TEST(BankForms, GoFromBytesToBytes) {
+// Between 8-bit images, the bank converts the sRGB curve itself, or compares the encoded bytes.
+TEST(BankForms, ReadAndWriteBytesDirectly) {
   // Wide enough for tiles with and without transparent pixels.
   constexpr LXRect kWide{0, 0, 2300, 40};
   const auto stored = [&](VLFormat format, const Ref<LXColorSpace>& space) {
@@ -247,7 +247,7 @@ TEST(BankForms, GoFromBytesToBytes) {
   }
 }
 
-TEST(BankForms, GoFromDeepFormatsToThemselves) {
+TEST(BankForms, ReadAndWriteDeepFormatsDirectly) {
   const auto device = context(false, ::kVLFormatRGBAh), exact = context(true, ::kVLFormatRGBAf);
   const auto inFormat = [](const Ref<VLContext>& c, const Ref<VLImage>& image, VLFormat format) {
     uint8_t* p = nullptr;
@@ -286,12 +286,12 @@ TEST(BankForms, FindTheSameEdges) {
       int white = 0, other = 0;
       for (size_t i = 0; i < want.size(); i += 4) white += want[i] > 0, other += got[i] != want[i];
       EXPECT_GT(white, 1000);
-      // Where two gradients are alike but for rounding.
+      // The direction may differ where two gradients are equal but for rounding.
       EXPECT_LT(other, white / 200) << passes << " passes" << (perceptual ? ", perceptual" : "");
     }
 }
 
-TEST(BankForms, TilesAreThePixelsOfTheWhole) {
+TEST(BankForms, TilesEqualTheWholeImage) {
   const auto whole = context(false, ::kVLFormatRGBAh);
   const auto tiled = context(false, ::kVLFormatRGBAh, {{kVLContextMemoryLimit, 1}});
   const auto large = bytes(::kVLFormatRGBA8, nullptr)->imageByApplyingTransform({6, 0, 0, 7, -3, 5});
@@ -302,8 +302,8 @@ TEST(BankForms, TilesAreThePixelsOfTheWhole) {
   }
 }
 
-// Larger regions than the bank takes at a time come in parts. The numbers are those of one that it takes at once.
-TEST(BankForms, StatisticsJoinTheirParts) {
+// Regions above the bank's limit are measured in parts. The results must equal those of a region below the limit.
+TEST(BankForms, StatisticsOfLargeRegionsJoinTheirParts) {
   constexpr double kMost = 4096;
   const auto device = context(false, ::kVLFormatRGBAf);
   const auto source = bytes(::kVLFormatRGBA8, nullptr)->imageByCroppingToRect({0, 0, 64, 64});
@@ -332,12 +332,12 @@ TEST(BankForms, StatisticsJoinTheirParts) {
   }
 }
 
-TEST(BankForms, HugeBlursNeedNoMoreThanThePicture) {
+TEST(BankForms, HugeBlursEqualTheKernels) {
   const auto image = bytes(::kVLFormatRGBA8, nullptr);
   const auto device = context(false, ::kVLFormatRGBAf), software = context(true, ::kVLFormatRGBAf);
   const auto wide = image->imageByApplyingGaussianBlurWithSigma(300);
   EXPECT_TRUE(alike(pixels(device, wide, kAll), pixels(software, wide, kAll), 1e-5f));
-  // Next to nothing is left of a picture but its four corners.
+  // So wide a blur of a clamped image is the average of its four corners.
   const auto flat = pixels(device, image->imageByClampingToExtent()->imageByApplyingGaussianBlurWithSigma(1e6), kAll);
   const auto plain = pixels(device, image, kAll);
   constexpr size_t kRow = 4 * kWidth, kLast = kRow * (kHeight - 1);
@@ -350,7 +350,7 @@ TEST(Histograms, CountEachChannel) {
   const auto device = context(false, ::kVLFormatRGBAh), software = context(true, ::kVLFormatRGBAh);
   const auto exact = context(true, ::kVLFormatRGBAf);
   const auto plain = bytes(::kVLFormatRGBA8, nullptr);
-  // Values that every format on the way holds exactly, some of them beyond 0 to 1.
+  // All formats on the way hold these values exactly. Some lie outside 0 to 1.
   const auto beyond = picture(kWidth, kHeight, [](int x, int y) {
     const float values[] = {-0.25f, 0.171875f, 0.421875f, 0.828125f, 1.5f};
     return vec4{values[x % 5], values[y % 3], values[(x + y) % 4 + 1], 1};
@@ -394,7 +394,7 @@ TEST(Histograms, CountEachChannel) {
     }
 }
 
-TEST(Histograms, OfNothingOrTooMuch) {
+TEST(Histograms, OfEmptyOrTooLargeRegions) {
   const auto color = VLImage::imageWithColor(VLColor::colorWithRed(1, 0, 0));
   const auto of = [&](const Ref<VLVector>& region, int count, double scale = 1) {
     return color->imageByApplyingFilter("VLAreaHistogram",
@@ -408,7 +408,7 @@ TEST(Histograms, OfNothingOrTooMuch) {
     EXPECT_EQ(nothing->extent(), LXRectMake(0, 0, 2, 1));
     EXPECT_TRUE(alike(pixels(device, nothing, {0, 0, 2, 1}), std::vector<float>(8), 0));
   }
-  // Too wide for the bank.
+  // Too wide for the bank, so a kernel counts.
   EXPECT_TRUE(alike(pixels(device, of(vec(0, 0, 32768, 2), 2), {0, 0, 2, 1}), {0, 1, 1, 0, 1, 0, 0, 1}, 0));
 }
 

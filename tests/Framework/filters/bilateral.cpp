@@ -1,4 +1,4 @@
-// The bilateral filter against its two passes in plain loops.
+// The bilateral filter, compared with its two passes in plain loops.
 #include "blur-picture.h"
 
 namespace VL {
@@ -7,7 +7,7 @@ using namespace blurs;
 
 constexpr double kSpace = 1.5, kRange = 0.3;  // five pixels to each side
 
-// Without alpha in the colours, and with the edge pixels going on.
+// Colours without premultiplication; beyond the edges the outermost pixels repeat.
 Colors straight(const Colors& colors, int width, int height) {
   return [=](int x, int y) {
     const vec4 c = colors(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1));
@@ -15,7 +15,7 @@ Colors straight(const Colors& colors, int width, int height) {
   };
 }
 
-// Of a picture with a guide, what is hardly there hardly counts either.
+// With a separate guide image, transparent pixels of the source count less as well.
 enum class Guide { Own, Other };
 Colors pass(Guide kind, const Colors& guide, const Colors& values, int dx, int dy) {
   return [=](int x, int y) {
@@ -32,7 +32,7 @@ Colors pass(Guide kind, const Colors& guide, const Colors& values, int dx, int d
   };
 }
 
-TEST(Bilateral, WeighsByDistanceAndColorUpToTheEdges) {
+TEST(Bilateral, WeightsByDistanceAndColorUpToTheEdges) {
   const Colors own = straight(colorAt, kWidth, kHeight), across = pass(Guide::Own, own, own, 1, 0);
   const auto guided = [&](int width, int height) {
     const Colors guide = straight(testColor, width, height);
@@ -55,7 +55,7 @@ TEST(Bilateral, WeighsByDistanceAndColorUpToTheEdges) {
   }
 }
 
-TEST(Bilateral, OfNothingOrTooMuch) {
+TEST(Bilateral, ReturnsTheInputForUselessSigmasAndNilForInfiniteImages) {
   const auto image = testPicture();
   for (const auto [key, value] : {std::pair("inputSigmaSpace", 0.1),
                                   {"inputSigmaSpace", -5},

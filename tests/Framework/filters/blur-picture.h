@@ -1,4 +1,4 @@
-// The picture that blurs are tried on, and sums over its pixels.
+// The test image of the blurs, and weighted sums of its pixels.
 #pragma once
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
@@ -13,12 +13,12 @@ inline vec4 colorAt(int x, int y) {
   return vec4{float((x * 13 + y * 7) % 32) / 32, float(x) / 70, (x / 8 + y / 8) % 2 ? 1.0f : 0.0f, 1} * a;
 }
 
-// The same with edge pixels that go on for ever.
+// The same, but the edge pixels repeat for ever.
 inline vec4 endlessColorAt(int x, int y) {
   return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1));
 }
 
-// The weights of all pixels at (dx, dy), counted upwards.
+// The weighted sum of the pixels around (x, y). dy points up.
 inline vec4 sum(int x, int y, int reach, const std::function<double(int dx, int dy)>& weight,
                 const Colors& colors = colorAt) {
   double r = 0, g = 0, b = 0, a = 0;
@@ -32,7 +32,7 @@ inline vec4 sum(int x, int y, int reach, const std::function<double(int dx, int 
 }
 inline constexpr LXRect kRect{-15, -15, kWidth + 30, kHeight + 30};
 
-// The colour at any place: a pixel's own in its middle, mixed with its neighbours' elsewhere.
+// The colour at any position, interpolated bilinearly between the centres of the pixels.
 inline vec4 between(const Colors& colors, double x, double y) {
   const int i = int(std::floor(x - 0.5)), j = int(std::floor(y - 0.5));
   const float s = float(x - 0.5 - i), t = float(y - 0.5 - j);
@@ -49,7 +49,7 @@ inline Ref<VLImage> pointOfLight() {
   return picture(1, 1, [](int, int) { return vec4{1, 1, 1, 1}; });
 }
 
-// The middle of a flat, opaque picture stays as it is.
+// A blur must not change the inner part of an opaque image of one colour.
 inline void expectFlatStaysFlat(const char* name, const Ref<BWDictionary>& inputs) {
   const Colors flat = [](int, int) { return vec4{0.25f, 0.5f, 0.75f, 1}; };
   expectPicture(picture(8, 8, flat)->imageByClampingToExtent()->imageByApplyingFilter(name, inputs), {-5, 3, 20, 12},

@@ -1,4 +1,4 @@
-// Blurs and convolutions against sums over the pixels around.
+// Blurs and convolutions, compared with plain sums over the neighbouring pixels.
 #include <array>
 #include <cmath>
 #include <vector>
@@ -17,7 +17,8 @@ namespace {
 
 using namespace blurs;
 
-// Other pixels as one sees them whose alpha stays: as opaque as itself, with its own colour for what they lack.
+// The neighbours as a filter that keeps alpha weights them. They get the alpha of the pixel at (x, y); what a more
+// transparent neighbour lacks is filled with that pixel's colour.
 Colors seenFrom(int x, int y) {
   return [own = endlessColorAt(x, y)](int i, int j) {
     const vec4 other = endlessColorAt(i, j);
@@ -59,7 +60,7 @@ TEST(Convolutions, AddUpWeightedPixels) {
     expectPicture(
         image->imageByApplyingFilter(c.name, {{"inputWeights", weights}}), kRect,
         [&](int x, int y) { return at(x, y, colorAt); }, 4e-3f);
-    // Where the alpha stays, so does the picture's border, and the bias is for the colour under it.
+    // These filters keep alpha, so the image doesn't grow, and the bias is premultiplied.
     const std::string keepsAlpha = std::string("VLConvolutionRGB") + (c.name + 13);
     expectPicture(
         image->imageByApplyingFilter(keepsAlpha, {{"inputWeights", weights}, {"inputBias", 0.25}}), kRect,
@@ -70,7 +71,7 @@ TEST(Convolutions, AddUpWeightedPixels) {
           return v.w > 0 ? v : vec4{};
         },
         4e-3f);
-    // Opaque pictures take the cheapest way.
+    // Opaque images have a faster path.
     const Colors opaqueAt = [](int x, int y) {
       const vec4 v = endlessColorAt(x, y);
       return vec4{v.x, v.y, v.z, 1};
@@ -87,8 +88,9 @@ TEST(Convolutions, AddUpWeightedPixels) {
   }
 }
 
-// Weights that sum to more than 1 make a photo brighter, not denser, in whichever way its pixels are stored.
-TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
+// Weights that sum to more than 1 make a photo brighter. Its alpha stays 1, whether colours are stored premultiplied or
+// not.
+TEST(Convolutions, BrightenPremultipliedAndStraightImagesAlike) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto card =
       VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.5, 0.2))->imageByCroppingToRect({-20, -20, 50, 50});
@@ -123,8 +125,8 @@ TEST(Convolutions, GiveTheSameLightPremultipliedOrNot) {
       }
 }
 
-// As in rows and columns of 1, 2 and 1, of which only the last are divided by 16.
-TEST(Convolutions, MayBeDividedByTheNextOne) {
+// In separable kernels such as 1 2 1, often only the second pass divides by the sum of the weights.
+TEST(Convolutions, MayExceed1BetweenTwoPasses) {
   const auto photo = picture(16, 16, colorAt);
   const auto times = [](double weight) -> Ref<BWDictionary> {
     return {{"inputWeights", VLVector::vectorWithValues({0, 0, 0, 0, weight, 0, 0, 0, 0})}};
@@ -134,7 +136,7 @@ TEST(Convolutions, MayBeDividedByTheNextOne) {
   expectPicture(twice, photo->extent(), colorAt, 4e-3f);
 }
 
-TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
+TEST(Convolutions, DrawNoOutlineIfAlphaIsKept) {
   const Colors cutOut = [](int x, int y) {
     const int inside = std::min({x - 6, y - 6, 17 - x, 17 - y});
     return vec4{0.25f, 0.5f, 1, 1} * (inside < 0 ? 0 : inside == 0 ? 0.25f : 1);
@@ -144,7 +146,7 @@ TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
                                     {"VLConvolutionRGB7X7", 49u},
                                     {"VLConvolutionRGB9Horizontal", 9u},
                                     {"VLConvolutionRGB9Vertical", 9u}})
-    for (const double middle : {1.0 / count, 2.0, 1.0}) {  // a mean, sharper, and edges only
+    for (const double middle : {1.0 / count, 2.0, 1.0}) {  // an average, a sharpener, and an edge detector
       const double sum = middle == 1 ? 0 : 1;
       SCOPED_TRACE(bwFormat("%s with %g in the middle", name, middle));
       std::vector<double> weights(count, (sum - middle) / (count - 1));
@@ -162,7 +164,7 @@ TEST(Convolutions, DrawNoOutlineWhereAlphaStays) {
     }
 }
 
-TEST(Convolutions, InRowsAndColumns) {
+TEST(Convolutions, AlongRowsAndColumns) {
   const auto image = picture(kWidth, kHeight, colorAt);
   const auto first = VLVector::vectorWithValues({1, 0, 0, 0, 0, 0, 0, 0, 0});
   expectPicture(image->imageByApplyingFilter("VLConvolution9Vertical", {{"inputWeights", first}}), kRect,
@@ -177,7 +179,7 @@ TEST(Convolutions, InRowsAndColumns) {
   EXPECT_EQ(image->imageByApplyingFilter("VLConvolution7X7"), image);
 }
 
-TEST(Convolutions, OverAnyPoints) {
+TEST(Convolutions, OverArbitraryOffsets) {
   const auto points = make<BWArray>(), weights = make<BWArray>();
   const auto convolved = [&] {
     return filtered("VLConvolution", {{"inputPoints", points}, {"inputWeights", weights}});
@@ -203,7 +205,7 @@ TEST(Convolutions, OverAnyPoints) {
   }
 }
 
-TEST(Blurs, BoxesAreMeans) {
+TEST(Blurs, BoxesAreAverages) {
   const auto image = picture(kWidth, kHeight, colorAt);
   for (const int radius : {3, 6, 10, 16, 18, 24, 30}) {
     const int reach = int(std::floor(radius * 0.5 - 0.25)), n = 2 * reach + 1;
@@ -215,14 +217,14 @@ TEST(Blurs, BoxesAreMeans) {
   EXPECT_EQ(image->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 2.4}}), image);
 }
 
-// Also far beyond the picture, where such a box still covers a part of it.
-TEST(Blurs, BoxesMayBeWiderThanPictures) {
+// Far from the image, such a box still covers part of it.
+TEST(Blurs, BoxesMayBeWiderThanTheImage) {
   constexpr int kReach = 2500, kSize = 2 * kReach + 1;
   const auto blurred = [](const Ref<VLImage>& i) {
     return i->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", kSize + 1}});
   };
   const auto endless = blurred(picture(kWidth, kHeight, colorAt)->imageByClampingToExtent());
-  // How much of the box each pixel of a line of so many gets.
+  // For a line of `count` pixels, returns how much each pixel weighs in a box around `at`. Edge pixels repeat.
   const auto shares = [](int at, int count) {
     std::vector<double> found(count);
     for (int i = at - kReach; i <= at + kReach; i++) found[std::clamp(i, 0, count - 1)] += 1.0 / kSize;
@@ -255,8 +257,8 @@ TEST(Blurs, BoxesMayBeWiderThanPictures) {
         4e-3f);
 }
 
-// Wide blurs go through reduced copies, which may differ a little from the true sum.
-TEST(Blurs, GaussiansFollowTheirSigma) {
+// Wide blurs read a reduced copy of the image, so they differ a little from the exact sum.
+TEST(Blurs, GaussiansMatchTheirSigma) {
   const auto image = picture(kWidth, kHeight, colorAt);
   const struct {
     double sigma;
@@ -279,7 +281,7 @@ TEST(Blurs, GaussiansFollowTheirSigma) {
   EXPECT_EQ(image->imageByApplyingFilter("VLGaussianBlur", {{"inputRadius", 0.1}}), image);
 }
 
-TEST(Blurs, GaussiansLeaveWhiteWhiteAndOpaque) {
+TEST(Blurs, GaussiansKeepWhiteWhiteAndOpaque) {
   const auto white = VLImage::whiteImage();
   for (const double sigma : {0.2, 1.13, 2.6, 2.99, 3.0, 4.65, 10.35, 18.85, 500.0}) {
     SCOPED_TRACE(sigma);
@@ -302,7 +304,7 @@ TEST(Blurs, GaussiansHaveASigmaForEachAxis) {
         0.02f);
 }
 
-TEST(Blurs, OlderProgramsGetTheSameGaussiansUncropped) {
+TEST(Blurs, GaussiansArentCroppedForOldApplications) {
   for (const double sigma : {1.5, 4.0, 14.0}) {
     SCOPED_TRACE(sigma);
     const auto current = filtered("VLGaussianBlur", {{"inputRadius", sigma}});
@@ -331,7 +333,7 @@ TEST(Sharpening, AddsTheDifferenceFromTheBlur) {
         4e-3f);
 }
 
-TEST(Sharpening, LeavesNothingAroundACutOut) {
+TEST(Sharpening, LeavesNoHaloAroundACutOut) {
   const auto disc = picture(40, 40, [](int x, int y) {
     const float a = std::hypot(float(x) - 20, float(y) - 20) < 9 ? 1.f : 0.f;
     return vec4{a, a / 2, a / 4, a};
@@ -376,8 +378,8 @@ TEST(Sharpening, SmoothsNoiseAndSteepensEdges) {
   }
 }
 
-TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
-  // Steps of different heights, so that some are edges only in part.
+TEST(Sharpening, OfEdgesChangesOnlyTheirLuma) {
+  // Steps of different heights, so that some count only partly as edges.
   const auto color = [](int x) {
     return vec4{0.5f, 0.25f, 0.125f, 0} * float(1 + x / 4 * (x / 4) % 7) / 8.f + vec4{0, 0, 0, 1};
   };
@@ -399,7 +401,7 @@ TEST(Sharpening, OfEdgesChangesTheLumaThereAlone) {
     });
   }
   EXPECT_EQ(image->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 0.2}}), image);
-  // There is nothing darker than black beside white.
+  // Black next to white can't become darker.
   const auto page = picture(20, 20, [](int x, int) { return x < 10 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
   const auto black = page->imageByApplyingFilter("VLProSharpenEdges", {{"inputSharpness", 2}});
   expectPicture(black, {0, 0, 10, 20}, [](int, int) { return vec4{0, 0, 0, 1}; });

@@ -1,4 +1,4 @@
-// Squares, hexagons, crystals and dots, against a search among their seeds.
+// Pixellation, hexagons, crystals and dots, compared with a search for the nearest seed.
 #include <numbers>
 
 #include "warps.h"
@@ -6,7 +6,7 @@
 namespace VL::warps {
 namespace {
 
-// Every pixel of the extent as expected, nothing beyond it, and the same in small pieces of a picture that is computed
+// Checks all pixels of the extent, and the empty margin around it. Then checks small tiles, whose input is rendered
 // only where the filter asks for it.
 void expectCells(const char* name, const Ref<BWDictionary>& inputs, double overhang,
                  const std::function<vec4(Place)>& color) {
@@ -23,8 +23,8 @@ void expectCells(const char* name, const Ref<BWDictionary>& inputs, double overh
   for (int i = 0; i < 14; ++i) expectPicture(computed, {3.0 * i, 30.0 + i, 3, 2}, expected, 5e-3f);
 }
 
-// Cells with their seed in the picture hang over its edge; the others have the colour of the edge beside them, within
-// it.
+// A cell whose seed lies in the image may extend beyond the image. Other cells take the colour of the nearest edge
+// pixel, and are cut off at the edge.
 vec4 ofSeed(Place seed, Place p) {
   const auto isIn = [](Place q) {
     return q.real() >= kExtent.x && q.imag() >= kExtent.y && q.real() <= LXRectGetMaxX(kExtent) &&
@@ -39,7 +39,7 @@ vec4 ofNearestSeeds(Place p, std::vector<Place> seeds) {
   return ofSeed(seeds[0], p) * share + ofSeed(seeds[1], p) * (1 - share);
 }
 
-TEST(Cells, SquaresShowTheirMiddle) {
+TEST(Cells, SquaresHaveTheColorOfTheirCenter) {
   for (const auto& [side, corner] : {std::pair<double, Place>{8, {0, 0}}, {9, {150, 3.25}}, {0.5, {0.1, 0.2}}})
     expectCells("VLPixellate", {{"inputScale", side}, {"inputCenter", vector(corner)}}, std::floor(side / 2),
                 [&](Place p) {
@@ -48,7 +48,7 @@ TEST(Cells, SquaresShowTheirMiddle) {
                 });
 }
 
-TEST(Cells, HexagonsShowTheNearestPointOfATriangularLattice) {
+TEST(Cells, HexagonsHaveTheColorOfTheirCenter) {
   const Place center{31.5, 47}, across = 11, up = std::polar(11.0, std::numbers::pi / 3);
   expectCells("VLHexagonalPixellate", {{"inputScale", 11}, {"inputCenter", vector(center)}}, 11, [&](Place p) {
     const int row = int((p - center).imag() / up.imag()), column = int((p - center - up * double(row)).real() / 11);
@@ -59,7 +59,7 @@ TEST(Cells, HexagonsShowTheNearestPointOfATriangularLattice) {
   });
 }
 
-// The four cells that a point looks at, the one on top last.
+// The four cells that may cover a position. The last one is drawn on top.
 struct Grid {
   double size;
   int noiseX, noiseY;
@@ -82,7 +82,7 @@ struct Grid {
   }
 };
 
-TEST(Cells, CrystalsShowTheNearestSeed) {
+TEST(Cells, CrystalsHaveTheColorOfTheirSeed) {
   for (const auto& [radius, size] : {std::pair{11, 12.0}, {1, 2}}) {
     const Grid grid{size, 251, -1};
     expectCells("VLCrystallize", {{"inputRadius", radius}, {"inputCenter", LXPoint{250.5, -0.5}}}, 1.5 * size,
@@ -94,7 +94,7 @@ TEST(Cells, CrystalsShowTheNearestSeed) {
   }
 }
 
-TEST(Cells, DotsLieOnAWhiteGround) {
+TEST(Cells, DotsLieOnWhite) {
   const Grid grid{10, 150, 150};
   expectCells("VLPointillize", {{"inputRadius", 9}}, 15, [&](Place p) {
     vec4 ground = vec4{1, 1, 1, 1} * ofSeed(p, p).w;

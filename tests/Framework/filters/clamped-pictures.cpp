@@ -1,4 +1,4 @@
-// Filters on pictures whose edge pixels go on for ever.
+// Filters of clamped images, which are infinite.
 #include "Velorin/VLFilter.h"
 #include "filters/filter-kit.h"
 #include "support/copying-processor.h"
@@ -17,7 +17,7 @@ Ref<VLImage> filtered(const Ref<VLImage>& image, const char* name, const Setting
   return filter->outputImage();
 }
 
-// Where the outermost pixels are like those beyond them, it doesn't matter to a filter whether there are any.
+// The colours hardly change near the edges, so that a filter's result is the same with and without a clamp.
 Ref<VLImage> softPhoto() {
   return picture(150, 90,
                  [](int x, int y) {
@@ -27,8 +27,8 @@ Ref<VLImage> softPhoto() {
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(kPlace.x, kPlace.y));
 }
 
-// What has no end can't be measured.
-TEST(ClampedPictures, AreRefusedByFiltersThatMeasureThem) {
+// These filters need a finite extent.
+TEST(ClampedImages, AreRefusedByFiltersThatNeedAnExtent) {
   const auto clamped = softPhoto()->imageByClampingToExtent();
   for (const char* name :
        {"VLCheapBilateral", "VLCircularWrap", "VLDistanceGradientFromRedMask", "VLDroste", "VLHistogramDisplayFilter",
@@ -41,8 +41,8 @@ TEST(ClampedPictures, AreRefusedByFiltersThatMeasureThem) {
     EXPECT_EQ(filtered(clamped, name, {{key, 1}}), clamped) << name;
 }
 
-// As a face is cut out of a photo: the clamp repeats the outermost pixels that are wholly the photo's.
-TEST(ClampedPictures, ArentFadedByACropBeforeAClientsProcessor) {
+// A face is cut out of a photo between pixels. The clamp must repeat the outermost pixels that are covered entirely.
+TEST(ClampedImages, KeepFullAlphaWhenCroppedBeforeAProcessor) {
   const auto face = softPhoto()->imageByCroppingToRect({40.3, 30.8, 60.1, 50.5});
   const LXRect place{20, 10, 100, 90};
   const Picture expected = rendered(Renderer::GPU, face->imageByClampingToExtent(), place);
@@ -52,8 +52,8 @@ TEST(ClampedPictures, ArentFadedByACropBeforeAClientsProcessor) {
   EXPECT_EQ(found.count, 0) << found.first;
 }
 
-// Warps put the clamped picture where they put the whole one.
-TEST(ClampedPictures, AreWhereWarpsPutThem) {
+// Inside the extent of the warped image, clamping before the warp must change nothing.
+TEST(ClampedImages, AreWarpedLikeFiniteOnes) {
   const std::pair<const char*, Settings> warps[] = {
       {"VLHoleDistortion", {{"inputCenter", vec(100, 60)}, {"inputRadius", 15}}},
       {"VLKaleidoscope", {{"inputCenter", vec(110, 70)}, {"inputAngle", 0.5}}},
@@ -96,8 +96,8 @@ TEST(ClampedPictures, AreWhereWarpsPutThem) {
   expectInPlace(farOff, "VLPerspectiveRotate", {{"inputYaw", 0.2}});
 }
 
-// A plane that is covered already needs no tiles and no mirror images.
-TEST(ClampedPictures, ArentRepeated) {
+// A clamped image already covers the plane, so tiling and mirroring change nothing.
+TEST(ClampedImages, ArentTiled) {
   const auto clamped = softPhoto()->imageByClampingToExtent();
   EXPECT_EQ(filtered(clamped, "VLSimpleTile", {}), clamped);
   EXPECT_EQ(filtered(clamped, "VLWrapMirror", {}), clamped);

@@ -1,4 +1,4 @@
-// The main colours of a picture, and where they lie.
+// Finds the main colours of an image, and their positions.
 #include <algorithm>
 
 #include "filters/filter-kit.h"
@@ -17,7 +17,7 @@ Ref<VLImage> kMeans(const Ref<VLImage>& image, const Ref<BWDictionary>& inputs) 
 }
 float encoded(float v) { return v < 0.0031308f ? v * 12.92f : 1.055f * std::pow(v, 1 / 2.4f) - 0.055f; }
 
-// Five stripes, with their shares of the width in alpha.
+// Five stripes. Alpha is each one's share of the width.
 const std::vector<vec4> kStripes = {{0.875, 0.125, 0.125, 0.4},
                                     {0.125, 0.75, 0.25, 0.25},
                                     {0.125, 0.25, 0.875, 0.2},
@@ -32,7 +32,7 @@ Ref<VLImage> stripes() {
       ->imageByApplyingTransform({1, 0, 0, 1, 3001, -9});
 }
 
-TEST(KMeans, FindsTheColorsAndSharesOfAPictureOfFive) {
+TEST(KMeans, FindsFiveColorsAndTheirShares) {
   for (const Renderer renderer : kRenderers) {
     const Picture p = rendered(renderer, kMeans(stripes(), make<BWDictionary>()), {0, 0, 8, 1});
     std::vector<vec4> found;
@@ -50,7 +50,7 @@ TEST(KMeans, PassesEqualAPlainLoop) {
     const float alpha = (x + y) % 3 ? 1 : 0.5f;
     return vec4{float(x * 7 % 64) / 64, float(y * 11 % 64) / 64, float((x + 5 * y) % 32) / 32, 1} * alpha;
   };
-  // The region lies partly beside the picture; the second one has two tiles.
+  // The region extends beyond the image; the second one is rendered in two tiles.
   for (const LXRect& region : {LXRect{-10, 3, 141, 50}, LXRect{-10, 3, 4210, 3}}) {
     std::vector<vec4> means = {{113, 131, 205, 300}, {851, 217, 409, 10}, {318, 890, 615, 1024}};
     for (vec4& seed : means) seed /= 1024;
@@ -78,19 +78,19 @@ TEST(KMeans, PassesEqualAPlainLoop) {
   }
 }
 
-TEST(KMeans, TiesEmptyClustersAndTheCurve) {
+TEST(KMeans, HandlesTiesEmptyClustersAndPerceptualColors) {
   const auto gray = picture(9, 4, [](int, int) { return vec4{0.5, 0.5, 0.5, 1}; });
   const auto seeds = row({{0.25, 0.5, 0.5, 1}, {0.75, 0.5, 0.5, 1}, {1, 1, 1, 1}});
   expectRow(kMeans(gray, {{"inputMeans", seeds}, {"inputPasses", 1}}), {{0.5, 0.5, 0.5, 1}, {0.5, 0.5, 0.5, 1}, {}});
 
-  // A palette, with its shares, is as good a start as its colours.
+  // A palette from an earlier run, with shares in alpha, may serve as seeds.
   std::vector<vec4> curved;
   for (const vec4& c : kStripes) curved.push_back({encoded(c.x), encoded(c.y), encoded(c.z), c.w});
   expectRow(kMeans(stripes(), {{"inputMeans", row(kStripes)}, {"inputPasses", 3}, {"inputPerceptual", true}}), curved);
 }
 
-// The first pass gives all pixels to the first seed, whose mean is 0.66.
-TEST(KMeans, ASeedWithoutPixelsIsBlack) {
+// In the first pass, all pixels are nearest to the first seed. Their average is 0.66.
+TEST(KMeans, SeedsWithoutPixelsBecomeBlack) {
   const auto grays = picture(10, 4, [](int x, int) {
     const float v = x < 5 ? 0.9f : x < 9 ? 0.5f : 0.1f;
     return vec4{v, v, v, 1};
@@ -100,7 +100,7 @@ TEST(KMeans, ASeedWithoutPixelsIsBlack) {
             {{0.7222f, 0.7222f, 0.7222f, 0.9f}, {0.1f, 0.1f, 0.1f, 0.1f}});
 }
 
-TEST(KMeans, LeavesOutWhatIsNoColor) {
+TEST(KMeans, IgnoresNaNAndInfinity) {
   const auto image = picture(20, 5, [](int x, int y) {
     constexpr float kOdd[] = {INFINITY, -INFINITY, NAN};
     if (x == 7 && y < 3) return vec4{kOdd[y], kOdd[y], kOdd[y], 1};
@@ -110,7 +110,7 @@ TEST(KMeans, LeavesOutWhatIsNoColor) {
             {{0.25, 0.5, 0.5, 0.47f}, {0.75, 0.5, 0.5, 0.5}});
 }
 
-TEST(KMeans, Seeds) {
+TEST(KMeans, AcceptsSeedsOfManyKinds) {
   const auto image = stripes();
   std::vector<vec4> gradient;
   for (const float t : {1 / 6.f, 3 / 6.f, 5 / 6.f, 1.f}) gradient.push_back({1 - t, t, 1 - t, 1});
@@ -121,7 +121,7 @@ TEST(KMeans, Seeds) {
   expectRow(kMeans(image, {{"inputMeans", given}, {"inputPasses", 0}}),
             {{1, 0, 0, 1}, {0, 0, 1, 1}, {0, 1, 0, 1}, {1, 1, 0, 1}});
 
-  // Of two that are equal the first goes elsewhere, so no pixel counts twice.
+  // Equal seeds must not count a pixel twice.
   const Picture twins = rendered(
       kMeans(image, {{"inputMeans", BWArray::of(vec(1, 0, 0), vec(1, 0, 0))}, {"inputPasses", 1}}), {0, 0, 2, 1});
   EXPECT_NEAR(twins.at(0, 0).w + twins.at(1, 0).w, 1, 1e-6);
@@ -139,10 +139,10 @@ TEST(KMeans, Seeds) {
     EXPECT_TRUE(log.has(text)) << text;
 }
 
-TEST(PaletteCentroid, IsTheMiddleOfEachColor) {
+TEST(PaletteCentroid, IsTheCenterOfEachColor) {
   std::vector<vec4> colors = kStripes;
   colors.push_back(kStripes[1]);
-  colors.push_back({1, 0, 1, 1});  // which nothing is nearest to
+  colors.push_back({1, 0, 1, 1});  // no pixel is nearest to this one
   const auto palette = row(colors)->imageByApplyingTransform({1, 0, 0, 1, 100, 50});
   std::vector<vec4> want;
   for (const float x : {20.f, 52.5f, 75.f, 90.f, 97.5f, 52.5f}) want.push_back({3001 + x, 9.5, 0, 1});
@@ -153,7 +153,7 @@ TEST(PaletteCentroid, IsTheMiddleOfEachColor) {
                                           {{"inputPaletteImage", palette}, {"inputPerceptual", perceptual}})
                   ->imageByInsertingIntermediate(),
               want);
-  // Clear parts are no black.
+  // Transparent pixels don't count as black.
   const auto cutOut = picture(20, 10, [](int x, int) {
     return vec4{0.5f, 0.5f, 0.5f, 0.5f} * float(x < 5) + vec4{0, 0, 0, float(x >= 5 && x < 10)};
   });

@@ -1,4 +1,4 @@
-// Filters that know something of light and of the eye: white balance, Lab, headroom, thresholds, local contrast.
+// Filters based on colour science: white balance, L*a*b*, headroom, thresholds, local contrast.
 #include <array>
 #include <cmath>
 
@@ -22,8 +22,8 @@ void expectFlat(const Ref<VLImage>& image, vec4 color, float tolerance = 2e-3f) 
   expectPicture(image, {0, 0, 8, 8}, [=](int, int) { return color; }, tolerance);
 }
 
-// At a touch beside neutral, so that no filter can stand aside.
-TEST(ColorScience, ColorsThatOrdinaryScreensLackSurviveWhatPromisesThem) {
+// The settings change almost nothing, but enough that no filter returns its input.
+TEST(ColorScience, ColorsOutsideSRGBSurviveTheseFilters) {
   const LXTriple vivid{1.09, -0.22, 0.9};
   const struct {
     const char* filter;
@@ -96,8 +96,8 @@ TEST(ColorScience, GivesKnownColors) {
   }
 }
 
-// Or light clouds are dark ones, and the trees at dusk lighter than the lake.
-TEST(SkyAndGrass, KeepsWhatIsBrighterBrighter) {
+// Otherwise bright clouds turn darker than the sky around them.
+TEST(SkyAndGrass, KeepsTheOrderOfBrightness) {
   for (const vec4 sky : {vec4{1, 1, 1, 1}, {0.6f, 0.7f, 1, 1}, {0.25f, 0.5f, 1, 1}})
     for (const double amount : {-1.0, -0.7, -0.4, 0.5, 1.0}) {
       const auto stops = picture(64, 1, [&](int x, int) {
@@ -112,7 +112,7 @@ TEST(SkyAndGrass, KeepsWhatIsBrighterBrighter) {
     }
 }
 
-TEST(TemperatureAndTint, AdaptsAsBradfordDoes) {
+TEST(TemperatureAndTint, UsesTheBradfordTransform) {
   constexpr LXMatrix3 kToXYZ{0.454268, 0.353316, 0.156617, 0.241899, 0.673652, 0.084449, 0.014891, 0.090623, 0.719386};
   constexpr LXMatrix3 kD65ToD50{1.0478112,  0.0228866,  -0.0501270, 0.0295424, 0.9904844,
                                 -0.0170491, -0.0092345, 0.0150436,  0.7521316};
@@ -148,16 +148,16 @@ TEST(TemperatureAndTint, WorksOnTheValuesOfTheWorkingSpace) {
   EXPECT_NEAR(c[0], 0.282, 2e-3);
   EXPECT_NEAR(c[1], 0.595, 2e-3);
   EXPECT_NEAR(c[2], 0.661, 2e-3);
-  // Light that is too bright for a screen is still known as such.
+  // The result of an HDR image is still one.
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
-  const auto film = flat({0.7f, 0.7f, 0.7f, 1})->imageByColorMatchingColorSpaceToWorkingSpace(pq);
-  const auto warm = film->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{6000, 0}}});
+  const auto hdrImage = flat({0.7f, 0.7f, 0.7f, 1})->imageByColorMatchingColorSpaceToWorkingSpace(pq);
+  const auto warm = hdrImage->imageByApplyingFilter("VLTemperatureAndTint", {{"inputNeutral", LXPoint{6000, 0}}});
   EXPECT_EQ(warm->baseColorSpace(), pq);
   EXPECT_FALSE(warm->colorSpace());
 }
 
-// There is no such light, but the slider goes there.
-TEST(TemperatureAndTint, GoesOnSteadilyWhereNoLightIs) {
+// No real light has these tints, but the slider reaches them.
+TEST(TemperatureAndTint, ChangesSteadilyBeyondRealLights) {
   float last = 0;
   for (int tint = -150; tint <= 150; tint += 10) {
     const auto gray = flat({0.5f, 0.5f, 0.5f, 1});
@@ -172,7 +172,7 @@ TEST(TemperatureAndTint, GoesOnSteadilyWhereNoLightIs) {
   }
 }
 
-TEST(TemperatureAndTint, StoresTheLightOfAColor) {
+TEST(TemperatureAndTint, StoresAColorAsTemperatureAndTint) {
   const auto stored = [](const Ref<VLVector>& neutral) {
     return as<VLVector>(
         VLFilter::filterWithName("VLTemperatureAndTint", {{"inputNeutral", neutral}})->valueForKey("inputNeutral"));
@@ -205,15 +205,15 @@ TEST(TemperatureAndTint, MakesAGrayCardGrayInAnyLight) {
   }
 }
 
-TEST(LabDeltaE, MeasuresWhatShowsMost) {
+TEST(LabDeltaE, TakesTheLargerDifferenceOverBlackAndWhite) {
   const struct {
     vec4 a, b;
     float difference;
   } cases[] = {
       {{0.3f, 0.5f, 0.1f, 1}, {0.3f, 0.5f, 0.1f, 1}, 0},
       {{0, 0, 0, 1}, {1, 1, 1, 1}, 100},
-      {{0, 0, 0, 1}, {0, 0, 0, 0}, 100},     // only over white
-      {{1, 1, 1, 1}, {0, 0, 0, 0}, 100},     // only over black
+      {{0, 0, 0, 1}, {0, 0, 0, 0}, 100},     // differs only over white
+      {{1, 1, 1, 1}, {0, 0, 0, 0}, 100},     // differs only over black
       {{1, 0, 0, 1}, {0, 1, 0, 1}, 69.17f},  // (54.29, 80.85, 69.90) and (87.82, -79.23, 80.99)
       {{1, 0, 0, 1}, {1, 1, 1, 1}, 116.24f},
   };
@@ -225,7 +225,7 @@ TEST(LabDeltaE, MeasuresWhatShowsMost) {
 }
 
 TEST(ToneMapHeadroom, RisesSmoothlyToTheTarget) {
-  // With 3 and 2 the middle control point lies halfway, where the curve's formula has no answer of its own.
+  // With headrooms of 3 and 2 the middle control point lies halfway, where the curve's general formula has no solution.
   for (const auto [source, target] : {std::array{4.0, 1.0}, {8.0, 2.5}, {3.0, 2.0}}) {
     SCOPED_TRACE(source);
     const auto level = [&](int x) { return float(source * x / 100); };
@@ -250,10 +250,11 @@ TEST(ToneMapHeadroom, RisesSmoothlyToTheTarget) {
   EXPECT_EQ(image->imageByApplyingFilter("VLToneMapHeadroom", {{"inputTargetHeadroom", 0}}), image);
 }
 
-// Displays without headroom get bright light compressed, which makes white darker. Where none is left, white is white.
-TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
+// Tone mapping for standard displays makes white darker. If a filter has limited an HDR image to white, nothing is left
+// to compress.
+TEST(HDRImages, ThatWereLimitedToWhiteArentToneMapped) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
-  const auto film =
+  const auto hdrImage =
       flat({0.9f, 0.9f, 0.9f, 1})
           ->imageByColorMatchingColorSpaceToWorkingSpace(LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ));
   const auto white = VLImage::whiteImage();
@@ -277,90 +278,90 @@ TEST(BrightPictures, ThatWereBroughtDownToWhiteAreShownAsTheyAre) {
   const auto shown = [&](const Ref<VLImage>& image) {
     vec4 c{};
     VLContext::context()->render(image, &c, sizeof c, {0, 0, 1, 1}, kVLFormatRGBAf, sRGB);
-    return std::min(c.y, 1.0f);  // where displays end
+    return std::min(c.y, 1.0f);  // displays show no more than 1
   };
-  EXPECT_LT(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(film)), 0.95f);
+  EXPECT_LT(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(hdrImage)), 0.95f);
   for (const auto& c : cases) {
-    const auto image = film->imageByApplyingFilter(c.filter, c.inputs);
+    const auto image = hdrImage->imageByApplyingFilter(c.filter, c.inputs);
     EXPECT_EQ(image->contentHeadroom(), 1) << c.filter;
     EXPECT_NEAR(shown(image), 1, 0.01) << c.filter;
     EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image)), 1, 0.01)
         << c.filter;
   }
-  const auto cut = film->imageByApplyingFilter("VLColorClamp")
-                       ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, film}});
+  const auto cut = hdrImage->imageByApplyingFilter("VLColorClamp")
+                       ->imageByApplyingFilter("VLSourceInCompositing", {{kVLInputBackgroundImageKey, hdrImage}});
   EXPECT_EQ(cut->contentHeadroom(), 1);
   for (const bool all : {true, false}) {
-    const auto region = VLVector::vectorWithLXRect(all ? film->extent() : LXRect{0, 0, 1, 1});
-    const auto stretched = film->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
+    const auto region = VLVector::vectorWithLXRect(all ? hdrImage->extent() : LXRect{0, 0, 1, 1});
+    const auto stretched = hdrImage->imageByApplyingFilter("VLAreaMinMaxNormalize", {{"inputExtent", region}});
     EXPECT_EQ(stretched->contentHeadroom(), all ? 1 : 0);
   }
-  // Its values are numbers for a file, not light to compress.
-  EXPECT_EQ(film->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
-  const auto inset = film->imageByApplyingFilter("VLLinearToTavrinLog")->imageByCroppingToRect({2, 2, 1, 1});
+  // Logarithmic values are data for a file, so they must not be tone-mapped.
+  EXPECT_EQ(hdrImage->imageByApplyingFilter("VLLinearToTavrinLog")->contentHeadroom(), 1);
+  const auto inset = hdrImage->imageByApplyingFilter("VLLinearToTavrinLog")->imageByCroppingToRect({2, 2, 1, 1});
   EXPECT_NEAR(shown(white->imageByCroppingToRect({0, 0, 1, 1})
-                        ->imageByCompositingOverImage(inset->imageByCompositingOverImage(film))),
-              shown(white->imageByCroppingToRect({0, 0, 1, 1})->imageByCompositingOverImage(film)), 2e-3);
-  // What is only dimmed stays a film: its white doesn't jump where the brightest light passes white.
+                        ->imageByCompositingOverImage(inset->imageByCompositingOverImage(hdrImage))),
+              shown(white->imageByCroppingToRect({0, 0, 1, 1})->imageByCompositingOverImage(hdrImage)), 2e-3);
+  // An image that is only dimmed stays HDR. White must not jump at the exposure at which the peak is exactly white.
   const auto dimmed = [&](double stops) {
-    return shown(film->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
+    return shown(hdrImage->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}}));
   };
-  const double stops = -std::log2(film->contentHeadroom());
+  const double stops = -std::log2(hdrImage->contentHeadroom());
   EXPECT_NEAR(dimmed(stops - 0.01), dimmed(stops + 0.01), 0.01);
-  // And it is the same film again where that is undone.
+  // Undoing the exposure restores the peak.
   const auto exposed = [](const Ref<VLImage>& image, double ev) {
     return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", ev}});
   };
   const float upTo3[] = {0, 0, 0, 3, 3, 3};
-  const auto curved = film->imageByApplyingFilter(
+  const auto curved = hdrImage->imageByApplyingFilter(
       "VLColorCurves", {{"inputCurvesData", BWData::withBytes(upTo3, sizeof upTo3)},
                         {"inputCurvesDomain", VLVector::vectorWithX(0, 3)},
                         {"inputColorSpace", LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB)}});
-  const auto lookedUp =
-      film->imageByApplyingFilter("VLColorCubeWithColorSpace", {{"inputExtrapolate", true}, {"inputColorSpace", sRGB}});
+  const auto lookedUp = hdrImage->imageByApplyingFilter("VLColorCubeWithColorSpace",
+                                                        {{"inputExtrapolate", true}, {"inputColorSpace", sRGB}});
   const auto inLogarithms = [&](const char* filter, const Ref<BWDictionary>& inputs) {
-    return film->imageByApplyingFilter("VLLinearToTavrinLog")
+    return hdrImage->imageByApplyingFilter("VLLinearToTavrinLog")
         ->imageByApplyingFilter(filter, inputs)
         ->imageByApplyingFilter("VLTavrinLogToLinear");
   };
   const auto graded = inLogarithms("VLColorCube", nullptr);
   const auto steeper = inLogarithms("VLColorControls", {{"inputContrast", 1.001}});
-  const Picture light = rendered(film, {0, 0, 1, 1});
+  const Picture light = rendered(hdrImage, {0, 0, 1, 1});
   expectPicture(lookedUp, {0, 0, 1, 1}, [&](int, int) { return light.at(0, 0); }, 0.02f);
   const auto whiteOver = [&](const Ref<VLImage>& image) {
     return shown(white->imageByCroppingToRect({0, 0, 4, 4})->imageByCompositingOverImage(image));
   };
-  for (const auto& same : {exposed(exposed(film, -4), 4), curved, lookedUp, graded, steeper}) {
-    EXPECT_NEAR(same->_light(), film->_light(), 1e-3);
-    EXPECT_NEAR(whiteOver(same), whiteOver(film), 2e-3);
+  for (const auto& same : {exposed(exposed(hdrImage, -4), 4), curved, lookedUp, graded, steeper}) {
+    EXPECT_NEAR(same->_light(), hdrImage->_light(), 1e-3);
+    EXPECT_NEAR(whiteOver(same), whiteOver(hdrImage), 2e-3);
   }
-  // The mean of 16 frames.
-  const auto frame = exposed(film, -4);
+  // The average of 16 frames.
+  const auto frame = exposed(hdrImage, -4);
   auto mean = frame;
   for (int i = 1; i < 16; i++)
     mean = mean->imageByApplyingFilter("VLAdditionCompositing", {{kVLInputBackgroundImageKey, frame}});
-  EXPECT_NEAR(whiteOver(mean), whiteOver(film), 2e-3);
-  // Layers that fade, and colours that cover them, end as if there were no film.
+  EXPECT_NEAR(whiteOver(mean), whiteOver(hdrImage), 2e-3);
+  // If an HDR layer fades out, or opaque colours cover it, white must end as bright as without the layer.
   for (const double opacity : {0.001, 0.5}) {
     const auto layer =
-        film->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", VLVector::vectorWithX(0, 0, 0, opacity)}});
-    const auto covered = VLImage::withColorR(0, 0, 0, 1 - opacity)->imageByCompositingOverImage(film);
+        hdrImage->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", VLVector::vectorWithX(0, 0, 0, opacity)}});
+    const auto covered = VLImage::withColorR(0, 0, 0, 1 - opacity)->imageByCompositingOverImage(hdrImage);
     for (const auto& image : {layer->imageByCompositingOverImage(row), covered}) {
-      EXPECT_GT(whiteOver(image), whiteOver(film) + 0.01f) << opacity;
+      EXPECT_GT(whiteOver(image), whiteOver(hdrImage) + 0.01f) << opacity;
       if (opacity < 0.5) EXPECT_NEAR(whiteOver(image), 1, 2e-3);
     }
   }
-  // A small picture leaves the light beside it.
-  const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, film}});
-  EXPECT_EQ(part->_light(), film->_light());
+  // Beside a small foreground, the HDR background keeps its peak.
+  const auto part = row->imageByApplyingFilter("VLMultiplyBlendMode", {{kVLInputBackgroundImageKey, hdrImage}});
+  EXPECT_EQ(part->_light(), hdrImage->_light());
 }
 
 TEST(PhotoGrain, EndsAtWhite) {
   expectFlat(flat({4, 3, 2, 1})->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", 3200}}), {1, 1, 1, 1});
 }
 
-TEST(ThresholdOtsu, PartsEachChannelByItself) {
-  // Two tones with some spread in red and green; in blue two single ones, the upper just below its bin's middle.
+TEST(ThresholdOtsu, ThresholdsEachChannelSeparately) {
+  // Red and green have two tones with some spread. Blue has two exact ones, the upper just below the centre of its bin.
   const auto upper = [](int x, int y) { return vec4{float(x % 7 < 2), float(y % 5 < 3), float((x + y) % 2), 1}; };
   const auto tones = [&](int x, int y) {
     const vec4 u = upper(x, y);
@@ -373,11 +374,11 @@ TEST(ThresholdOtsu, PartsEachChannelByItself) {
   const auto halves = [](int x, int) { return x < 1500 ? vec4{0.6f, 0.6f, 0.6f, 1} : vec4{0.8f, 0.8f, 0.8f, 1}; };
   expectPicture(picture(3000, 2, halves)->imageByApplyingFilter("VLColorThresholdOtsu"), {1490, 0, 20, 2},
                 [](int x, int) { return x < 1500 ? vec4{0, 0, 0, 1} : vec4{1, 1, 1, 1}; });
-  // Green cells stay green, and on black: two channels have nothing to part.
+  // Green cells on black stay so, because red and blue have a single value each, which can't be separated.
   const auto cells = [](int x, int) { return vec4{0, x % 4 < 2 ? 0.8f : 0.1f, 0, 1}; };
   expectPicture(picture(40, 8, cells)->imageByApplyingFilter("VLColorThresholdOtsu"), {8, 2, 16, 4},
                 [](int x, int) { return vec4{0, x % 4 < 2 ? 1.f : 0.f, 0, 1}; });
-  // Ink on paper, of whichever tone, and whether or not the page may have clear parts.
+  // Ink on paper of several tones, with and without an alpha channel.
   for (const float paper : {0.81f, 0.87f, 0.94f, 0.99f}) {
     const auto page =
         picture(40, 8, [=](int x, int) { return x < 30 ? vec4{paper, paper, paper, 1} : vec4{0, 0, 0, 1}; });
@@ -388,7 +389,7 @@ TEST(ThresholdOtsu, PartsEachChannelByItself) {
   EXPECT_EQ(VLImage::grayImage()->imageByApplyingFilter("VLColorThresholdOtsu"), VLImage::emptyImage());
 }
 
-TEST(LocalContrast, ChangesDetailAndKeepsRegionsWhereverThePictureLies) {
+TEST(LocalContrast, ChangesDetailAndKeepsRegionsAtAnyOrigin) {
   const auto regions = picture(120, 40, [](int x, int y) {
     const float v = (x < 60 ? 0.15f : 0.5f) + ((x + y) % 2 ? 0.02f : -0.02f);
     return vec4{v, v, v, 1};

@@ -1,4 +1,4 @@
-// Colour filters against their formulas, which take and give colours that are not multiplied with alpha.
+// Colour filters, compared with their formulas for colours that aren't premultiplied.
 #include <array>
 
 #include "Velorin/VLColor.h"
@@ -26,7 +26,6 @@ TEST(ColorFilters, ComputeTheirFormulas) {
       {"VLColorControls",
        {{"inputContrast", 0}, {"inputBrightness", 0.25}},
        [](vec4 c) { return vec4{0.75f, 0.75f, 0.75f, c.w}; }},
-      // A third of a turn brings red where green was, nearly.
       {"VLHueAdjust",
        {{"inputAngle", 1.5707963}},
        [](vec4 c) {
@@ -50,7 +49,7 @@ TEST(ColorFilters, ComputeTheirFormulas) {
         {"inputGreenCoefficients", VLVector::vectorWithX(0, 0, 1, 0)},
         {"inputBlueCoefficients", VLVector::vectorWithX(0, 0, 0, 1)}},
        [](vec4 c) { return vec4{c.x / 2, std::sqrt(c.y), std::cbrt(c.z), c.w}; }},
-      // Coefficients that count as missing are not divided by.
+      // Coefficients this close to 0 count as missing, and nothing is divided by them.
       {"VLColorPolynomialInverse",
        {{"inputRedCoefficients", VLVector::vectorWithX(0, 1, 1, 0.000001)},
         {"inputGreenCoefficients", VLVector::vectorWithX(0, 1, 0.000001, 0)}},
@@ -129,13 +128,13 @@ TEST(ColorFilters, ComputeTheirFormulas) {
   }
 }
 
-TEST(ColorFilters, WhatIsBrighterThanWhiteGetsNoTint) {
+TEST(ColorFilters, MonochromeDoesntTintColorsBrighterThanWhite) {
   const auto bright = VLImage::imageWithColor(VLColor::colorWithRed(3, 3, 3));
   expectPicture(bright->imageByApplyingFilter("VLColorMonochrome"), {0, 0, 2, 2},
                 [&](int, int) { return vec4{3, 3, 3, 1}; });
 }
 
-// Colours of wider spaces have negative numbers in the working space.
+// Colours outside sRGB have negative components in the working space.
 TEST(ColorFilters, CurvesAreMirroredBelowBlack) {
   const auto wide = [](int x, int y) { return vec4{1.1f - x * 0.2f, y * 0.3f - 0.5f, 0.2f - x * 0.1f, 1}; };
   const auto same = [](float v) { return v; };
@@ -173,7 +172,7 @@ TEST(ColorFilters, LeaveTheImageAloneWhenTheyChangeNothing) {
     EXPECT_EQ(image->imageByApplyingFilter("VLOpacity", {{"inputOpacity", fadedOut}}), VLImage::emptyImage());
 }
 
-TEST(ColorFilters, DrawNothingAroundThePicture) {
+TEST(ColorFilters, DrawNothingAroundTheImage) {
   const auto image = testPicture(8, 8);
   for (const auto& result : {image->imageByApplyingFilter("VLConvertRGBtoLab", {{"inputNormalize", true}}),
                              image->imageByApplyingFilter("VLConvertLabToRGB", {{"inputNormalize", true}}),
@@ -185,7 +184,7 @@ TEST(ColorFilters, DrawNothingAroundThePicture) {
   }
 }
 
-TEST(ColorFilters, KeepTheDefaultsOfOldDesktopPrograms) {
+TEST(ColorFilters, KeepTheirOldDefaultsInOldDesktopApplications) {
   const auto defaultOf = [](const char* name, const char* key) {
     const auto filter = VLFilter::filterWithName(name);
     HostOverride old;
@@ -254,7 +253,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
                                                                   {"inputDamping", 0},
                                                                   {"inputWarmth", warmth}}));
   };
-  EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "what was called neutral is gray";
+  EXPECT_NEAR(balanced(0.5).x, balanced(0.5).z, 5e-3) << "the given neutral colour turns gray";
   EXPECT_GT(balanced(0.8).x, balanced(0.8).z + 0.05);
 
   const auto petal = [](float blue) {
@@ -262,7 +261,7 @@ TEST(ColorFilters, MoveColorsTheRightWay) {
     return pixelOf(image->imageByApplyingFilter("VLFaceBalance", {{"inputOrigI", 0.2}})).x;
   };
   EXPECT_LT(petal(0), 0.88);
-  EXPECT_NEAR(petal(-0.001f), petal(0), 2e-3) << "no contour where wide colours begin";
+  EXPECT_NEAR(petal(-0.001f), petal(0), 2e-3) << "no visible step at the border of sRGB";
 }
 
 TEST(ColorFilters, DitherAllChannelsAlike) {
@@ -277,7 +276,7 @@ TEST(ColorFilters, DitherAllChannelsAlike) {
   EXPECT_NEAR(most, 0.04, 0.011);
 }
 
-TEST(ColorFilters, RefuseToInvertWhatTurnsBack) {
+TEST(ColorFilters, RefuseToInvertPolynomialsThatArentMonotonic) {
   const auto inverted = [](double b, double c, double d) {
     return testPicture()->imageByApplyingFilter("VLColorPolynomialInverse",
                                                 {{"inputRedCoefficients", VLVector::vectorWithX(0, b, c, d)}});

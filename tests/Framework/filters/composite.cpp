@@ -1,4 +1,4 @@
-// Compositing operators and blend modes, against their formulas for straight colours.
+// Compositing operators and blend modes, compared with their formulas for colours that aren't premultiplied.
 #include <algorithm>
 
 #include "Velorin/VLBlendKernel.h"
@@ -31,7 +31,7 @@ TEST(Compositing, FollowsTheOperators) {
   const struct {
     const char* name;
     std::function<vec4(vec4, vec4)> formula;
-    bool leavesOther = false;  // when one is empty
+    bool leavesOther = false;  // returns the other image if one is empty
   } cases[] = {
       {"VLSourceOverCompositing", [](vec4 s, vec4 d) { return s + d * (1 - s.w); }, true},
       {"VLSourceInCompositing", [](vec4 s, vec4 d) { return s * d.w; }},
@@ -54,8 +54,8 @@ TEST(Compositing, FollowsTheOperators) {
   }
 }
 
-// An empty label, for one, is nil.
-TEST(Compositing, NothingOverAPageIsThePage) {
+// An empty label, for example, is nil.
+TEST(Compositing, WithNilReturnsTheOtherImage) {
   const auto page = back(), none = VLFilter::filterWithName("VLTextImageGenerator", {{"inputText", ""}})->outputImage();
   EXPECT_FALSE(none);
   EXPECT_EQ(none->imageByCompositingOverImage(page), page);
@@ -63,12 +63,12 @@ TEST(Compositing, NothingOverAPageIsThePage) {
   EXPECT_FALSE(none->imageByCompositingOverImage(none));
 }
 
-// The marks of an elevation model for "no data", say, or the light of a lamp beyond all measure: where no other colour
-// in their place would make a difference, they make none.
-TEST(Compositing, HiddenPixelsThatAreNoNumbersHaveNoInfluence) {
+// Such as the "no data" values of an elevation model, or an extremely bright lamp. A NaN or infinite pixel must have no
+// influence where any other colour would have none.
+TEST(Compositing, HiddenNaNAndInfinitePixelsHaveNoInfluence) {
   constexpr LXRect kAll{0, 0, 48, 12};
   const auto cover = picture(48, 12, [](int x, int) {
-    const float a = float(x / 16) / 2;  // clear, half transparent and opaque
+    const float a = float(x / 16) / 2;  // transparent, half transparent and opaque
     return vec4{0.8f, 0.4f, 0.3f, 1} * a;
   });
   const auto mask = picture(48, 12, [](int, int y) {
@@ -102,7 +102,7 @@ TEST(Compositing, HiddenPixelsThatAreNoNumbersHaveNoInfluence) {
     }
 }
 
-TEST(BlendModes, MixWhereBothAre) {
+TEST(BlendModes, FollowTheirFormulasWhereBothImagesAre) {
   using Blend = std::function<vec3(vec3 s, vec3 b)>;
   const auto each = [](auto f) -> Blend {
     return [=](vec3 s, vec3 b) { return vec3{f(s.x, b.x), f(s.y, b.y), f(s.z, b.z)}; };
@@ -161,7 +161,8 @@ TEST(BlendModes, ApplyTheKernelOfTheirName) {
   }
 }
 
-// What is brighter than white can't be stored in bytes. It must not change the colours on the way.
+// Sums may be brighter than white, which bytes can't store. The wider format of the intermediate must not change the
+// colours.
 TEST(Compositing, AddingBlackChangesNoByte) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   Pixels photo(5, 3, kVLFormatRGBA8), sum = photo;
@@ -178,7 +179,7 @@ TEST(Compositing, AddingBlackChangesNoByte) {
     }
 }
 
-// A light leak, for instance: filters after the sum must treat it as an opaque image.
+// For example, a light leak is added to a photo. Later filters must treat the sum as an opaque image.
 TEST(Compositing, SumsOfOpaqueImagesAreOpaque) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto gray = [](double v) {
@@ -209,7 +210,7 @@ TEST(Compositing, SumsOfOpaqueImagesAreOpaque) {
   }
 }
 
-TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsThese) {
+TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsBlackAndWhite) {
   const auto gray = [](float v) { return picture(2, 2, [=](int, int) { return vec4{v, v, v, 1}; }); };
   const auto expectAll = [&](const char* name, float s, float b, float expected) {
     SCOPED_TRACE(name);
@@ -228,8 +229,9 @@ TEST(BlendModes, ColorsBeyondBlackAndWhiteCountAsThese) {
   }
 }
 
-// Earlier steps round each channel for itself. The faintest and the darkest colours of a file are colours all the same.
-TEST(BlendModes, GraysHaveNoHueWhateverTheirLastDigits) {
+// Earlier steps round each channel separately, which must not give grays a hue. The faintest and the darkest colours of
+// a file still have one.
+TEST(BlendModes, GraysHaveNoHueInSpiteOfRounding) {
   const auto over = [](const char* name, const Colors& fore, const Colors& back) {
     return picture(40, 18, fore)->imageByApplyingFilter(name, {{"inputBackgroundImage", picture(40, 18, back)}});
   };
@@ -248,7 +250,7 @@ TEST(BlendModes, GraysHaveNoHueWhateverTheirLastDigits) {
                 [](int x, int) { return x % 2 ? vec4{0.5595f, 0.5595f, 0, 1} : vec4{0.918f, 0.318f, 0.318f, 1}; });
 }
 
-TEST(BlendModes, KeepTheirFirstFormula) {
+TEST(BlendModes, KeepTheFormulasOfVersion0) {
   const auto one = [](vec4 c) { return picture(2, 2, [=](int, int) { return c; }); };
   const auto blended = [&](const char* name, vec4 s, vec4 b, int version) {
     return one(s)->imageByApplyingFilter(name, {{"inputBackgroundImage", one(b)}, {"__inputVersion", version}});
@@ -265,14 +267,16 @@ TEST(BlendModes, KeepTheirFirstFormula) {
       {"VLSaturationBlendMode", navy, {0.75f, 5.f / 12, 0.25f, 1}},
       {"VLColorBlendMode", navy, {0.25f, 0.25f, 0.75f, 1}},
       {"VLLuminosityBlendMode", navy, {0.32f, 0.16f, 0.08f, 1}},
-      {"VLLinearBurnBlendMode", {0.5f, 0.5f, 0.5f, 0.5f}, {0.55f, 0.2f, 0.1f, 1}},  // a thin white darkens too
+      {"VLLinearBurnBlendMode",
+       {0.5f, 0.5f, 0.5f, 0.5f},
+       {0.55f, 0.2f, 0.1f, 1}},  // a half-transparent white darkens as well
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
     expectPicture(blended(c.name, c.over, orange, 0), {0, 0, 2, 2}, [&](int, int) { return c.result; });
   }
   EXPECT_FALSE(blended("VLHueBlendMode", middle, orange, 2));
-  // Without its defaults a filter is new all the same.
+  // A filter that was made without its defaults has the current version as well.
   const auto bare = VLFilter::filterWithNameSetDefaults("VLHueBlendMode", false);
   bare->setValue(one(middle), kVLInputImageKey);
   bare->setValue(one(orange), kVLInputBackgroundImageKey);

@@ -1,4 +1,4 @@
-// Disc, bokeh and ring blurs against the shapes that they are to give a point of light.
+// Disc, bokeh and ring blurs, compared with the shapes that they make of a point of light.
 #include <map>
 
 #include "blur-picture.h"
@@ -31,7 +31,7 @@ struct Disc {
   }
 };
 
-// What the passes make of a point, in doubles.
+// Returns what the recipe's passes make of a single point, in doubles.
 std::map<std::pair<int, int>, double> weightsOf(const DiscRecipe& recipe) {
   std::map<std::pair<int, int>, double> all;
   const auto addBox = [&](int level, double x, double y, double weight) {
@@ -77,8 +77,8 @@ TEST(DiscRecipes, AreShort) {
     EXPECT_EQ(makeRecipe(radius, 0, 0, 1).halvings, halvings);
 }
 
-TEST(DiscBlurs, AreMeansOverTheirDisc) {
-  // Reads between pixels must mix them even where the picture asks for the nearest.
+TEST(DiscBlurs, AreAveragesOverTheirDisc) {
+  // The blur must interpolate between pixels, even if the image is set to nearest sampling.
   const auto image = picture(kWidth, kHeight, colorAt)->imageBySamplingNearest();
   for (const Disc disc : {Disc{1}, {2.5f, 1, 0.2f, 0.3f}, {5}, {8}, {11.5f, 0.8f, 0.2f, 2}, {20, 1, 0.1f}}) {
     SCOPED_TRACE(disc.radius);
@@ -101,7 +101,7 @@ TEST(DiscBlurs, AreMeansOverTheirDisc) {
   }
 }
 
-TEST(DiscBlurs, WideOnesAreEvenUpToTheirRadius) {
+TEST(DiscBlurs, WideOnesAreUniformWithinTheirRadius) {
   constexpr double kRadius = 50, kLight = 4000;
   const auto light = picture(2, 2, [](int, int) { return vec4{1, 1, 1, 1} * float(kLight / 4); });
   const Picture p =
@@ -114,7 +114,7 @@ TEST(DiscBlurs, WideOnesAreEvenUpToTheirRadius) {
     expectFlatStaysFlat("VLBokehBlur", {{"inputRadius", radius}, {"inputRingAmount", 1}});
 }
 
-TEST(DiscBlurs, PlanAgainWhenTheirNumbersChange) {
+TEST(DiscBlurs, FollowChangesOfTheRadius) {
   const auto filter = VLFilter::filterWithName("VLDiscBlur", {{"inputImage", pointOfLight()}, {"inputRadius", 1}});
   EXPECT_EQ(filter->outputImage()->extent().width, 3);
   filter->setValue(2, "inputRadius");
@@ -124,7 +124,7 @@ TEST(DiscBlurs, PlanAgainWhenTheirNumbersChange) {
   EXPECT_GE(filter->outputImage()->extent().width, 17);
 }
 
-TEST(RingBlur, IsTheMeanOfPointsOnACircle) {
+TEST(RingBlur, IsTheAverageOfPointsOnACircle) {
   for (const auto [asked, count] : {std::pair(-3.0, 8), {8.9, 8}, {9, 16}, {24, 24}, {1e20, 32}}) {
     SCOPED_TRACE(asked);
     const auto image = filtered("VLRingBlur", {{"inputRadius", 10}, {"inputPointCount", asked}});
@@ -140,7 +140,7 @@ TEST(RingBlur, IsTheMeanOfPointsOnACircle) {
   }
 }
 
-TEST(DiscBlurs, OfNothing) {
+TEST(DiscBlurs, ReturnTheInputForTinyRadii) {
   const auto image = pointOfLight();
   for (const auto [name, least] : {std::pair("VLDiscBlur", 0.0001), {"VLBokehBlur", 0.0001}, {"VLRingBlur", 0.5}}) {
     EXPECT_EQ(VLFilter::filterWithName(name)->outputImage(), VLImage::emptyImage());

@@ -1,4 +1,4 @@
-// Distortions against their formulas, in doubles and complex numbers.
+// Distortions, compared with their formulas in doubles and complex numbers.
 #include <numbers>
 
 #include "support/log-capture.h"
@@ -11,7 +11,7 @@ constexpr double kPi = std::numbers::pi;
 constexpr Place kCenter{31.5, 48.5};  // the middle of a pixel, where formulas divide by 0
 
 double smooth(double t) { return t > 0 ? t * t * (3 - 2 * t) : 0; }
-// Along the ray from the centre, to the distance that the function gives for a distance.
+// Moves positions along their ray from the centre. For a distance, f returns the distance to read at.
 std::function<Place(Place)> radial(const std::function<double(double)>& f) {
   return [=](Place p) { return p == kCenter ? p : kCenter + (p - kCenter) * (f(abs(p - kCenter)) / abs(p - kCenter)); };
 }
@@ -56,7 +56,7 @@ TEST(Distortions, Hole) {
               [](Place p) { return vec4{1, 1, 1, 1} * float(std::clamp(abs(p - kCenter) - 25, 0.0, 1.0)); }});
 }
 
-// The large ones trace their regions.
+// If a circle is large, the region of interest only covers the part that is needed.
 TEST(Distortions, TwirlAndVortex) {
   const auto turned = [](double radius, const std::function<double(double t, double d)>& angle) {
     return [=](Place p) {
@@ -70,7 +70,7 @@ TEST(Distortions, TwirlAndVortex) {
     expectWarp({"VLVortexDistortion", circle(radius, "inputAngle", -60),
                 turned(std::abs(radius), [](double t, double d) { return -60 * t * t / d; })});
   }
-  // A piece of a large twirl needs little, and a huge piece is answered at once.
+  // A small part of a large twirl needs a small region of interest. For a huge part, the answer must come at once.
   const auto large = picture(2000, 2000, testColor);
   const auto twirl = large->imageByApplyingFilter("VLTwirlDistortion", circle(1500));
   EXPECT_LT(twirl->regionOfInterestForImage(large, {1000, 800, 10, 10}).width, 100);
@@ -81,7 +81,7 @@ TEST(Distortions, TwirlAndVortex) {
             3001);
 }
 
-TEST(Distortions, AroundACircle) {
+TEST(Distortions, CircleSplashLightTunnelAndCircularWrap) {
   const auto toRim = radial([](double d) { return std::min(d, 30.0); });
   expectWarp({"VLCircleSplashDistortion", circle(30), toRim});
   for (const double rotation : {0.0, 5.0})
@@ -89,7 +89,7 @@ TEST(Distortions, AroundACircle) {
                   const double angle = std::log(std::max(abs(p - kCenter) / 30, 1.0)) * rotation / (2 * kPi);
                   return kCenter + (toRim(p) - kCenter) * std::polar(1.0, angle);
                 }});
-  // Counted back from the last column, which wins where the picture is longer than the circle.
+  // Counted back from the last column, which is on top if the image is longer than the circumference.
   for (const double radius : {45, 12})
     expectWarp({"VLCircularWrap", circle(radius, "inputAngle", 2), [=](Place p) {
                   const double last = 2 - 119 / radius, back = std::fmod(arg(p - kCenter) - last + 8 * kPi, 2 * kPi);
@@ -97,7 +97,7 @@ TEST(Distortions, AroundACircle) {
                 }});
 }
 
-TEST(Distortions, APanoramaAllAroundACircleShowsNoSeam) {
+TEST(Distortions, CircularWrapClosesWithoutASeam) {
   const auto white = VLImage::whiteImage()->imageByCroppingToRect({7, 5, 200, 20});
   for (const double around : {199.2, 200.0, 200.8})
     expectPicture(white->imageByApplyingFilter("VLCircularWrap", circle(around / (2 * kPi))),
@@ -107,7 +107,7 @@ TEST(Distortions, APanoramaAllAroundACircleShowsNoSeam) {
 
 TEST(Distortions, Droste) {
   const Place middle{40.5, 50.5};
-  const double scale = 40.5 / 9.7;  // the inset is 24.6 x 19.4, and meets the picture's lower edge first
+  const double scale = 40.5 / 9.7;  // the inset is 24.6 x 19.4, and meets the image's lower edge first
   const struct {
     double strands, period, rotation, zoom;
   } cases[] = {{1, 0, 0, 1}, {1, 1, 0.7, 2}, {3, -2, 0, 0.5}};
@@ -127,7 +127,8 @@ TEST(Distortions, Droste) {
                 }});
 }
 
-// By angles: a ray meets a rod at `way` from its axis, is bent by Snell's law, and falls to the picture.
+// Traces a ray. It meets a glass rod at a distance of `way` from the axis, is refracted by Snell's law, and hits the
+// image.
 void expectLens(const char* name, const Ref<BWDictionary>& inputs, double radius, double reach,
                 const std::function<Place(Place)>& fromAxis) {
   const double index = (*inputs)["inputRefraction"]->doubleValue();
@@ -171,8 +172,8 @@ TEST(Distortions, Lenses) {
   }
 }
 
-TEST(Distortions, FollowTheSlopeOfARelief) {
-  // Steps of the whole height, which move a pixel by the whole scale. Colours beyond black and white go no farther.
+TEST(Distortions, FollowTheSlopeOfADisplacementMap) {
+  // Steps of the full height, which move a pixel by the full scale. Values outside 0 to 1 are clamped.
   const auto height = [](int x, int y) { return double((x + 100) / 7 % 2) * ((y + 100) / 5 % 2); };
   const auto relief = [&](int width, int rows, int x0, int y0) {
     return picture(width, rows, [=](int x, int y) { return vec4{float(height(x, y) * 5 - 1), 0.3f, 0, 1}; })
@@ -191,7 +192,7 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
     return picture(int(e.width), int(e.height), [](int, int) { return vec4{1, 1, 1, 1}; })
         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(e.x, e.y));
   };
-  // There is no step where the relief ends with the picture, but a smaller one stands on the ground.
+  // A map that ends with the image has no step there. A smaller one has, because the area around it counts as 0.
   for (const LXRect& e : {kExtent, LXRect{20, 30, 30, 40}})
     expectWarp({"VLDisplacementDistortion",
                 {{"inputDisplacementImage", level(e)}, {"inputScale", 17}},
@@ -203,7 +204,7 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                 },
                 withinExtent});
 
-  // The texture lies anywhere, and repeats after its width less one.
+  // The texture may lie anywhere. It repeats after its width minus one pixel.
   const auto texture = relief(33, 33, 500, -200);
   const Ref<BWDictionary> glass{{"inputTexture", texture}, {"inputCenter", vector(kCenter)}, {"inputScale", 17}};
   expectWarp({"VLGlassDistortion", glass,
@@ -214,13 +215,13 @@ TEST(Distortions, FollowTheSlopeOfARelief) {
                 return p + 17.0 * Place(at(p + 1.0) - at(p), at(p + Place(0, 1)) - at(p));
               },
               withinExtent});
-  // With the pixels around, since a sampler may mix them in.
+  // Includes the neighbouring pixels, which bilinear sampling may read.
   EXPECT_EQ(
       places()->imageByApplyingFilter("VLGlassDistortion", glass)->regionOfInterestForImage(texture, {36, 40, 5, 20}),
       (LXRect{504, -200, 8, 33}));
 }
 
-TEST(Distortions, ThatChangeNothingGiveTheirImage) {
+TEST(Distortions, ReturnTheInputIfTheyChangeNothing) {
   const auto image = places();
   const auto inset = [](Place p0, Place p1) {
     return Ref<BWDictionary>{{"inputInsetPoint0", vector(p0)}, {"inputInsetPoint1", vector(p1)}};

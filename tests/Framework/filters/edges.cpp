@@ -1,4 +1,4 @@
-// Gradients and edge detectors, against their stencils in doubles and on pictures whose edges are known.
+// Gradients and edge detectors, compared with their formulas in doubles, and on images whose edges are known.
 #include <algorithm>
 #include <array>
 
@@ -12,7 +12,7 @@ constexpr int kWidth = 40, kHeight = 30;
 constexpr LXRect kAll{0, 0, kWidth, kHeight}, kAround{-3, -3, kWidth + 6, kHeight + 6};
 bool inside(int x, int y) { return x >= 0 && y >= 0 && x < kWidth && y < kHeight; }
 
-// Every channel is the strongest somewhere. Half floats hold all values.
+// Every channel is the strongest somewhere. Half floats hold all of these values exactly.
 vec4 noiseAt(int x, int y) {
   const auto value = [&](int k) {
     return float((x * x * (7 + k) + y * y * (31 - k) + x * y * k + 13 * k) % 251) / 256;
@@ -61,7 +61,7 @@ TEST(Edges, AreSquaredDiagonalDifferences) {
         const vec4 sum = (a * a + b * b) * 1.5f;
         return inside(x, y) && at(x, y).w > 0 ? vec4{sum.x, sum.y, sum.z, at(x, y).w} : vec4{};
       },
-      8.f / 2048);  // a rounding of half floats, of the largest differences
+      8.f / 2048);  // the rounding error of half floats at the largest differences
 }
 
 TEST(EdgeWork, IsWhiteOnTheBrightSideOfAnEdge) {
@@ -89,12 +89,12 @@ TEST(Canny, DrawsOneThinLineAlongAnEdge) {
         EXPECT_NEAR(std::hypot(x - 20, y - 15), 10, 1);
         count++;
       }
-    EXPECT_NEAR(count, 66, 12) << nameOf(renderer);  // between the two ways in which pixels make a closed ring
+    EXPECT_NEAR(count, 66, 12) << nameOf(renderer);  // between the lengths of an 8-connected and a 4-connected circle
   }
 }
 
-// Half floats can't tell the gradients of neighbours apart in a soft picture.
-TEST(Canny, DrawsEachEdgeOnceWhateverTheWorkingFormat) {
+// In soft images, neighbouring gradients are equal in half floats.
+TEST(Canny, DrawsEachEdgeOnceInAnyWorkingFormat) {
   constexpr LXRect kWaves{0, 0, 150, 110};
   const auto waves = picture(150, 110, [](int x, int y) {
     return gray(0.25f + 0.12f * std::sin(x * 0.05f + y * 0.03f) + 0.1f * std::cos(y * 0.08f - x * 0.02f));
@@ -115,8 +115,8 @@ TEST(Canny, DrawsEachEdgeOnceWhateverTheWorkingFormat) {
     }
 }
 
-// The pixels on its two sides have the same gradient.
-TEST(Canny, FindsAPerfectStep) {
+// Both pixels beside the step have the same gradient, but only one may be drawn.
+TEST(Canny, DrawsAPerfectStepOnce) {
   const auto step = picture(kWidth, kHeight, [](int x, int) { return gray(x >= 20); });
   const auto edges = step->imageByApplyingFilter("VLCannyEdgeDetector", {{"inputGaussianSigma", 0}});
   expectPicture(edges, kAll, [](int x, int) { return gray(x == 20); });

@@ -1,4 +1,4 @@
-// The contrast enhancer against known levels, and the document enhancer on pages whose paper and ink are known.
+// The contrast enhancer on images of known levels, and the document enhancer on pages of known paper and ink.
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 
@@ -10,7 +10,7 @@ Ref<VLImage> moved(const Ref<VLImage>& image, int x, int y) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
 }
 
-// 0, 0.5 or 1, in stripes that every block of the levels has all of.
+// 0, 0.5 or 1, in stripes so narrow that every block contains all three.
 float stripe(int x) { return float(x % 3) / 2; }
 
 TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
@@ -18,7 +18,7 @@ TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
   const auto decoded = [](float v) { return v < 0.04045f ? v / 12.92f : std::pow((v + 0.055f) / 1.055f, 2.4f); };
   const auto value = [](int x) { return 0.25f + stripe(x) / 4; };
   const auto alpha = [](int, int y) { return y % 2 ? 0.5f : 1; };
-  // Odd, so that last blocks are cut.
+  // An odd size, so that the last blocks are cut off.
   const auto image = picture(45, 45, [&](int x, int y) { return gray(value(x)) * alpha(x, y); });
   const struct {
     double intensity;
@@ -36,7 +36,7 @@ TEST(ContrastEnhancer, StretchesBetweenTheLevels) {
         image->extent(), [&](int x, int y) { return gray(c.expected(x)) * alpha(x, y); }, 5e-3f);
 }
 
-TEST(ContrastEnhancer, GivesEachPartItsLevelsWhereverThePictureIs) {
+TEST(ContrastEnhancer, AdaptsToEachRegionAtAnyOrigin) {
   const auto halves = picture(96, 96, [](int x, int y) { return gray((y < 48 ? 0 : 0.5f) + stripe(x) / 2); });
   const auto image =
       moved(halves, 300, -1000)
@@ -46,8 +46,8 @@ TEST(ContrastEnhancer, GivesEachPartItsLevelsWhereverThePictureIs) {
     expectPicture(image, {300, y, 96, 28}, [](int x, int) { return gray(stripe(x)); }, 5e-3f);
 }
 
-// Fog, a mount or a poster's ground: nothing there is to be seen that wasn't, nor where it begins.
-TEST(ContrastEnhancer, FadesOutTowardsWhatIsFlat) {
+// Flat areas, such as fog or a poster's background, must get neither visible noise nor a visible border.
+TEST(ContrastEnhancer, FadesOutTowardsFlatAreas) {
   const auto rounded = picture(60, 40, [](int x, int y) { return gray(0.5f + float((x + y) % 3 - 1) / 4096); });
   const auto beside = picture(360, 240, [](int x, int y) {
     return gray(x > 20 && x < 180 && y > 60 && y < 160 ? 0.1f + stripe(x / 7) * 0.9f : 0.48f);
@@ -67,7 +67,7 @@ TEST(ContrastEnhancer, FadesOutTowardsWhatIsFlat) {
   }
 }
 
-TEST(ContrastEnhancer, StretchesWhatIsFaintButNotTheStepsOfBytes) {
+TEST(ContrastEnhancer, StretchesFaintTextureButNot8BitSteps) {
   const auto enhanced = [](float step) {
     const auto texture = picture(240, 160, [=](int x, int y) {
       const float encoded = 0.5f + step * float((x + y) % 2);
@@ -82,7 +82,7 @@ TEST(ContrastEnhancer, StretchesWhatIsFaintButNotTheStepsOfBytes) {
   EXPECT_NEAR(fog.at(120, 80).x, fog.at(121, 80).x, 0.01);
 }
 
-TEST(Enhancers, LeaveWhatIsFlatOrEndless) {
+TEST(Enhancers, LeaveFlatAndInfiniteImagesAlone) {
   for (const bool local : {false, true})
     for (const auto [width, height, value] : {std::tuple(301, 170, 1.f), {1000, 3, 0.25f}}) {
       const auto flat = picture(width, height, [v = value](int, int) { return gray(v); });
@@ -109,11 +109,11 @@ vec4 pageAt(int x, int y) {
   return {c.x * light, c.y * light, c.z * light, 1};
 }
 
-// As a layer, or turned, a picture lies in a rectangle that is mostly clear, which is no black.
-TEST(Enhancers, JudgeACutOutByTheColorsThatItHas) {
+// Layers and rotated images are mostly transparent. Transparent pixels must not count as black.
+TEST(Enhancers, IgnoreTransparentPixels) {
   const LXRect all{0, 0, kWidth, kHeight};
   const auto haze = [](int x, int) { return gray(0.5f + stripe(x / 10) / 4); };
-  const auto blank = [](int, int y) { return pageAt(0, y / 40 * 40); };  // above the lines
+  const auto blank = [](int, int y) { return pageAt(0, y / 40 * 40); };  // paper without text
   for (const auto& [name, image] : {std::pair("VLContrastEnhancer", picture(kWidth, kHeight, haze)),
                                     {"VLColorThresholdOtsu", picture(kWidth, kHeight, haze)},
                                     {"VLDocumentEnhancer", picture(kWidth, kHeight, blank)}}) {
@@ -128,7 +128,7 @@ TEST(Enhancers, JudgeACutOutByTheColorsThatItHas) {
   }
 }
 
-TEST(DocumentEnhancer, MakesPaperWhiteUpToItsEdgesAndKeepsWhatIsOnIt) {
+TEST(DocumentEnhancer, MakesPaperWhiteAndKeepsInkAndStamps) {
   const auto page = moved(picture(kWidth, kHeight, pageAt), -70, 2000);
   const auto image = page->imageByApplyingFilter("VLDocumentEnhancer");
   ASSERT_EQ(image->extent(), page->extent());
@@ -156,7 +156,7 @@ TEST(DocumentEnhancer, LeavesADarkPageDark) {
   EXPECT_GT(p.at(49, 75).x, 0.9);
 }
 
-// As on a screen in dark mode, where line numbers and comments are gray.
+// On a screen in dark mode, line numbers and comments are gray.
 TEST(DocumentEnhancer, KeepsGrayWritingOnADarkPage) {
   const auto screen = picture(kWidth, kHeight, [](int x, int y) {
     return gray(!isInk(x, y) ? 0.013f : x < 60 ? 0.2f : 0.65f);
@@ -167,7 +167,7 @@ TEST(DocumentEnhancer, KeepsGrayWritingOnADarkPage) {
   EXPECT_GT(p.at(97, 115).x, 0.6);
 }
 
-// Under a weak light but for a small reflection, or a lamp that lights a corner.
+// Dim pages with a small reflection, or with one corner lit by a lamp.
 TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
   for (const double reach : {6.0, 45.0})
     for (const bool negative : {false, true}) {
@@ -185,8 +185,8 @@ TEST(DocumentEnhancer, TellsPaperFromDarkPagesByTheirWriting) {
     }
 }
 
-// A low amount finds no paper, and so none that is dim.
-TEST(DocumentEnhancer, WashesPaperThatIsDimmerThanAFifth) {
+// With a low amount nothing counts as paper, so dim paper stays dim.
+TEST(DocumentEnhancer, MakesPaperWhiteIfItIsDimmedByAFifth) {
   const auto paper = [](float light, double amount) {
     const auto page = picture(kWidth, kHeight, [=](int x, int y) { return gray(isInk(x, y) ? 0.02f : light); });
     const auto image = page->imageByApplyingFilter("VLDocumentEnhancer", {{"inputAmount", amount}});
@@ -198,7 +198,7 @@ TEST(DocumentEnhancer, WashesPaperThatIsDimmerThanAFifth) {
   EXPECT_NEAR(paper(0.6f, 0.1), 0.62, 0.05);
 }
 
-TEST(DocumentEnhancer, SeesAWarpedPageAsItsPixelsAre) {
+TEST(DocumentEnhancer, TreatsAWarpedPageLikeItsRenderedPixels) {
   const auto opaque = [](const Ref<VLImage>& image) { return image->imageBySettingAlphaOneInExtent(image->extent()); };
   const auto page = opaque(picture(kWidth, kHeight, pageAt))
                         ->imageByApplyingFilter("VLPerspectiveCorrection", {{"inputTopLeft", LXPoint{10, 268}},

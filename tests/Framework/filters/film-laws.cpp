@@ -1,5 +1,6 @@
-// A film of high dynamic range in one input of a filter, and ordinary pictures in the others. Displays without such a
-// range make room for the film's light, which turns white gray: only where there is such light, and never with a jump.
+// One input of each filter is an HDR image, the others are ordinary ones. For standard displays, tone mapping
+// compresses HDR images by their peak, which turns white gray. That may only happen if the result has such light, and
+// white must never jump.
 #include "Velorin/VLContext.h"
 #include "filters/filter-kit.h"
 #include "showcase/showcase.h"
@@ -17,7 +18,7 @@ Ref<VLImage> opaque(const Colors& colors) {
 Ref<VLImage> grays(int shift) {
   return opaque([=](int x, int y) { return vec4{1, 1, 1, 1} * testColor(x + shift, y).y; });
 }
-const Ref<VLImage>& film() {
+const Ref<VLImage>& hdrImage() {
   static const auto& made = *new auto(
       opaque([](int x, int y) {
         return testColor(x + 3, y);
@@ -25,7 +26,7 @@ const Ref<VLImage>& film() {
   return made;
 }
 
-// The greatest component that the picture has anywhere.
+// The greatest component of any pixel.
 float brightest(const Ref<VLImage>& image) {
   const Picture p = rendered(Renderer::GPU, image, kFrame, VL::kVLFormatRGBAf);
   float most = 0;
@@ -34,20 +35,20 @@ float brightest(const Ref<VLImage>& image) {
   return most;
 }
 
-// What a display shows of white beside so much light, in steps of 255.
+// Returns the 8-bit value that a standard display shows for white in an image with this peak.
 float whiteBeside(float light) {
   static auto& known = *new std::map<float, float>;
   const auto [at, isNew] = known.emplace(light, 0.f);
   if (!isNew) return at->second;
-  const auto white = VLImage::whiteImage()->imageByCroppingToRect(kFrame)->imageByCompositingOverImage(film());
+  const auto white = VLImage::whiteImage()->imageByCroppingToRect(kFrame)->imageByCompositingOverImage(hdrImage());
   vec4 c{};
   VLContext::context()->render(white->_imageWithLightUpTo(light), &c, sizeof c, {0, 0, 1, 1}, ::kVLFormatRGBAf,
                                LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   return at->second = 255 * c.y;
 }
 
-// Others make masks, maps and measures.
-std::vector<std::string> filtersThatMakePictures() {
+// Other families return masks, maps and measurements.
+std::vector<std::string> filtersThatReturnImages() {
   constexpr std::string_view kFamilies[] = {"blur",      "color",    "composite", "distortion",
                                             "generator", "geometry", "gradient",  "halftone",
                                             "interface", "stylize",  "tile",      "transition"};
@@ -56,22 +57,23 @@ std::vector<std::string> filtersThatMakePictures() {
   return names;
 }
 
-class FilmLaws : public testing::TestWithParam<std::string> {
+class HDRInputs : public testing::TestWithParam<std::string> {
  protected:
-  // Calls f(make, key) for each image input of each line in the showcase; make() gives the filter with the film there.
+  // Calls f(make, key, index) for each image input of each line in the showcase. make() returns the filter with the HDR
+  // image as that input.
   template <class F>
-  void forEachFilm(const F& f) {
+  void forEachHDRInput(const F& f) {
     const showcase::Pictures pictures{grays(0), grays(7)};
     for (const auto& line : showcase::linesOf(GetParam())) {
       const auto plain = showcase::filter(line, pictures);
       int index = 0;
       for (const auto& key : plain->inputKeys()) {
         if (!as<VLImage>(plain->valueForKey(key))) continue;
-        SCOPED_TRACE(plain->description() + " with a film as " + key);
+        SCOPED_TRACE(plain->description() + " with an HDR image as " + key);
         f(
             [&] {
               const auto filter = showcase::filter(line, pictures);
-              filter->setValue(film(), key);
+              filter->setValue(hdrImage(), key);
               return filter;
             },
             key, index++);
@@ -79,12 +81,12 @@ class FilmLaws : public testing::TestWithParam<std::string> {
     }
   }
 };
-INSTANTIATE_TEST_SUITE_P(, FilmLaws, testing::ValuesIn(filtersThatMakePictures()), [](auto& p) { return p.param; });
+INSTANTIATE_TEST_SUITE_P(, HDRInputs, testing::ValuesIn(filtersThatReturnImages()), [](auto& p) { return p.param; });
 
-// Masks, guides and reliefs give no light: what is twenty times white there leaves the result within white.
-TEST_P(FilmLaws, LendNoLightToWhatTheyOnlyGuide) {
-  if (GetParam() == "VLFlashTransition") return;  // its target is seen only later
-  forEachFilm([&](const auto& make, const std::string& key, int index) {
+// Masks, guides and displacement maps must not raise the peak, because none of their light shows in the result.
+TEST_P(HDRInputs, RaiseThePeakOnlyIfTheirLightShows) {
+  if (GetParam() == "VLFlashTransition") return;  // its target shows only later
+  forEachHDRInput([&](const auto& make, const std::string& key, int index) {
     if (index == 0 || make()->outputImage()->_light() == 1) return;
     const auto bright = make();
     bright->setValue(opaque([](int x, int y) { return testColor(x + 3, y) * 20; }), key);
@@ -92,8 +94,8 @@ TEST_P(FilmLaws, LendNoLightToWhatTheyOnlyGuide) {
   });
 }
 
-TEST_P(FilmLaws, StandBesideColorsThatAreCroppedAsBesideEndlessOnes) {
-  forEachFilm([&](const auto& make, const std::string& key, int) {
+TEST_P(HDRInputs, HaveTheSamePeakBesideCroppedAndInfiniteColors) {
+  forEachHDRInput([&](const auto& make, const std::string& key, int) {
     const auto plain = make();
     for (const auto& other : plain->inputKeys()) {
       if (other == key || !as<VLImage>(plain->valueForKey(other))) continue;
@@ -109,25 +111,25 @@ TEST_P(FilmLaws, StandBesideColorsThatAreCroppedAsBesideEndlessOnes) {
   });
 }
 
-// Or it is compressed again, and what has just become white is gray.
-TEST_P(FilmLaws, LeaveFilmsThatWereDimmedAsDim) {
-  if (GetParam() == "VLTavrinLogToLinear") return;  // logarithms don't tell the peak
-  forEachFilm([&](const auto& make, const std::string& key, int) {
+// If a filter restored the old peak, an image that was dimmed to white would be compressed again, and turn gray.
+TEST_P(HDRInputs, KeepALoweredPeak) {
+  if (GetParam() == "VLTavrinLogToLinear") return;  // logarithmic values have no known peak
+  forEachHDRInput([&](const auto& make, const std::string& key, int) {
     const auto filter = make();
     const auto light = [&](const Ref<VLImage>& image) {
       filter->setValue(image, key);
       return filter->outputImage()->_light();
     };
-    const auto dimmed = film()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -2}});
-    if (light(film()) == film()->_light()) EXPECT_LE(light(dimmed), dimmed->_light() * 1.01f);
+    const auto dimmed = hdrImage()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -2}});
+    if (light(hdrImage()) == hdrImage()->_light()) EXPECT_LE(light(dimmed), dimmed->_light() * 1.01f);
   });
 }
 
-// Whatever fades: what the filter does, the film before it, or a picture that hides it.
-TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
-  if (GetParam() == "VLDocumentEnhancer") return;  // any amount but 0 makes paper of the picture
+// Fades the filter's sliders, the opacity of the other images, and the exposure of the HDR image.
+TEST_P(HDRInputs, FadeWithoutAJumpOfWhite) {
+  if (GetParam() == "VLDocumentEnhancer") return;  // any amount above 0 turns the background white
   constexpr double kStep = 1e-3;
-  forEachFilm([&](const auto& make, const std::string& key, int) {
+  forEachHDRInput([&](const auto& make, const std::string& key, int) {
     const auto expectSmooth = [&](const std::string& what, const std::function<Ref<VLImage>(double)>& at) {
       for (const double t : {0., 0.5 - kStep, 0.5, 1 - kStep}) {
         const auto a = at(t), b = at(t + kStep);
@@ -157,21 +159,21 @@ TEST_P(FilmLaws, FadeWithoutAJumpOfWhite) {
         return f->outputImage();
       });
     }
-    // Around the exposure at which the film's brightest light is white.
-    const double stops = -std::log2(film()->contentHeadroom());
-    expectSmooth("the film's exposure", [&](double t) {
+    // Around the exposure at which the peak is exactly white.
+    const double stops = -std::log2(hdrImage()->contentHeadroom());
+    expectSmooth("the exposure", [&](double t) {
       const auto f = make();
-      f->setValue(film()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2 * t * stops}}), key);
+      f->setValue(hdrImage()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2 * t * stops}}), key);
       return f->outputImage();
     });
   });
 }
 
 TEST(CurvesThatEndAtWhite, ChangeNothingBelow) {
-  const Picture before = rendered(film(), kFrame);
+  const Picture before = rendered(hdrImage(), kFrame);
   const auto white = [](float v) { return std::clamp(v, 0.f, 1.f); };
   expectPicture(
-      film()->imageByApplyingFilter("VLToneCurve", {{"inputPoint2", LXPoint{0.5, 0.502}}}), kFrame,
+      hdrImage()->imageByApplyingFilter("VLToneCurve", {{"inputPoint2", LXPoint{0.5, 0.502}}}), kFrame,
       [&](int x, int y) {
         const vec4 c = before.at(x, y);
         return vec4{white(c.x), white(c.y), white(c.z), 1};
@@ -179,20 +181,20 @@ TEST(CurvesThatEndAtWhite, ChangeNothingBelow) {
       6e-3f);
 }
 
-TEST(FilmsInLab, AreAsBrightAfterwards) {
+TEST(HDRInLab, KeepsItsPeak) {
   for (const bool normalize : {false, true}) {
-    const auto lab = film()->imageByApplyingFilter("VLConvertRGBtoLab", {{"inputNormalize", normalize}});
+    const auto lab = hdrImage()->imageByApplyingFilter("VLConvertRGBtoLab", {{"inputNormalize", normalize}});
     EXPECT_EQ(lab->imageByApplyingFilter("VLConvertLabToRGB", {{"inputNormalize", normalize}})->_light(),
-              film()->_light());
+              hdrImage()->_light());
   }
 }
 
-// As one frame does that is blended with the next, or with that of another film.
-TEST(FadingFilms, HaveTheLightOfBothInTheirShares) {
+// A video frame fades into the next one, or into another clip.
+TEST(HDRCrossfades, InterpolateThePeak) {
   const auto exposed = [](double stops) {
-    return film()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}});
+    return hdrImage()->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}});
   };
-  const Ref<VLImage> clips[] = {film(), exposed(-1), exposed(1), grays(0)};
+  const Ref<VLImage> clips[] = {hdrImage(), exposed(-1), exposed(1), grays(0)};
   for (const auto& from : clips)
     for (const auto& to : clips)
       for (const double share : {0.1, 0.5, 0.9}) {
@@ -202,7 +204,7 @@ TEST(FadingFilms, HaveTheLightOfBothInTheirShares) {
         EXPECT_NEAR(next->imageByCompositingOverImage(from)->_light(), light, 0.01);
         EXPECT_NEAR(VLBlendKernel::sourceAtop()->applyWithForeground(next, from)->_light(), light, 0.01);
         EXPECT_NEAR(VLBlendKernel::destinationOver()->applyWithForeground(from, next)->_light(), light, 0.01);
-        // Where the next one ends, the film is as bright as it was.
+        // Beside the edges of the next image, the first one is as bright as before.
         const auto part = next->imageByCroppingToRect({3, 2, 5, 4});
         const auto moved = next->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.3, 0.4));
         for (const auto& smaller : {part, moved})

@@ -1,4 +1,4 @@
-// Images without an input, against their formulas.
+// Generators, which need no input, compared with their formulas.
 #include "Velorin/VLColor.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
@@ -59,7 +59,7 @@ TEST(Generators, NoiseRepeatsAndHasAlpha) {
   EXPECT_NEAR(squares / 4096 - 0.25, 1 / 12.0, 0.02);
 }
 
-TEST(Generators, NothingOfNothing) {
+TEST(Generators, GradientsWithoutColorsOrLength) {
   EXPECT_FALSE(VLFilter::filterWithName(
                    "VLLinearGradient", {{"inputColor0", VLColor::clearColor()}, {"inputColor1", VLColor::clearColor()}})
                    ->outputImage());

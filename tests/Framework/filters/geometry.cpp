@@ -1,4 +1,4 @@
-// Moves, crops, clamps and tiles of a picture.
+// Moves, crops, clamps and tiles of an image.
 #include "Basework/AffineTransform.h"
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
@@ -14,13 +14,14 @@ vec4 colorAt(int x, int y) {
 }
 int wrap(int v, int size) { return (v % size + size) % size; }
 
-TEST(Geometry, TheEdgeOfAnEnlargedPictureIsNotDrawnOut) {
+TEST(Geometry, BlursDontRepeatTheEdgeOfAnEnlargedImage) {
   const auto large = picture(kWidth, kHeight, colorAt)->imageByApplyingTransform({8, 0, 0, 8, 0, 0});
   const auto blurred = large->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 21}});
-  EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21, 0.05);  // two columns of the box have pixels
+  EXPECT_NEAR(rendered(blurred, {-10, 100, 4, 4}).at(-9, 100).w, 2.0 / 21,
+              0.05);  // two columns of the box lie in the image
 }
 
-TEST(Geometry, AnEnlargedPictureHasItsOwnColorAtItsEdge) {
+TEST(Geometry, ScalingKeepsTheColorAtTheEdge) {
   const auto gray = [](int x, int y) {
     return x < 0 || y < 0 || x > 19 || y > 19 ? vec4{} : vec4{0.2f, 0.2f, 0.2f, 1};
   };
@@ -31,7 +32,7 @@ TEST(Geometry, AnEnlargedPictureHasItsOwnColorAtItsEdge) {
   }
 }
 
-TEST(Geometry, ACroppedColorWithoutBlueIsClearAround) {
+TEST(Geometry, CroppedRedAndGreenAreTransparentOutside) {
   for (const auto& color : {VLImage::redImage(), VLImage::greenImage()}) {
     const auto blurred =
         color->imageByCroppingToRect({0, 0, 20, 20})->imageByApplyingFilter("VLBoxBlur", {{"inputRadius", 5}});
@@ -39,7 +40,7 @@ TEST(Geometry, ACroppedColorWithoutBlueIsClearAround) {
   }
 }
 
-TEST(Geometry, BlursFarBesideAClampedPictureShowItsEdge) {
+TEST(Geometry, BlursFarFromAClampedImageShowItsEdge) {
   const auto scaled =
       picture(kWidth, kHeight, colorAt)->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 1.126}});
   const auto blurred = scaled->imageByInsertingIntermediate(false)->imageByClampingToExtent()->imageByApplyingFilter(
@@ -47,7 +48,7 @@ TEST(Geometry, BlursFarBesideAClampedPictureShowItsEdge) {
   EXPECT_GT(rendered(blurred, {20, 200, 20, 4}).at(25, 200).w, 0.5);
 }
 
-TEST(Geometry, TheEdgeOfAPictureBetweenPixelsIsNotDrawnOut) {
+TEST(Geometry, EdgesBetweenPixelsArentRepeated) {
   const auto dot = VLImage::whiteImage()->imageByCroppingToRect({-1.4, -1.4, 2.8, 2.8})->imageByInsertingIntermediate();
   const auto moved = dot->imageByApplyingTransform({1, 0, 0, 1, 9.35, 5})->imageByInsertingIntermediate();
   const auto ground = VLImage::blackImage()->imageByCroppingToRect({0, 0, 40, 10});
@@ -89,7 +90,7 @@ TEST(Geometry, MovesPixels) {
   }
 }
 
-TEST(Geometry, IsStoredAsNumbers) {
+TEST(Geometry, SurvivesBeingStoredAsProperties) {
   const struct {
     const char* name;
     Ref<BWDictionary> inputs;
@@ -108,14 +109,14 @@ TEST(Geometry, IsStoredAsNumbers) {
   }
 }
 
-// Strong reductions take a step in between.
-TEST(Geometry, ReducesWhatIsClamped) {
+// Strong reductions are done in two steps.
+TEST(Geometry, ReducesClampedImages) {
   const vec4 color{0.5f, 0.25f, 0, 1};
   expectPicture(picture(kWidth, kHeight, [=](int, int) { return color; })->imageByApplyingFilter("VLAffineClamp"),
                 {-150, -100, 400, 300}, [=](int, int) { return color; });
 }
 
-TEST(Geometry, RefusesWhatIsNoTransform) {
+TEST(Geometry, RefusesATextAsTransform) {
   const LogCapture log;
   const Ref<VLImage> image = picture(kWidth, kHeight, colorAt);
   EXPECT_FALSE(image->imageByApplyingFilter("VLAffineTransform", {{"inputTransform", "a turn"}}));
@@ -124,7 +125,7 @@ TEST(Geometry, RefusesWhatIsNoTransform) {
   EXPECT_EQ(image->imageByApplyingFilter("VLCrop"), image);
 }
 
-// The picture is wider than tall, and doesn't begin at the origin.
+// The image is wider than tall, and doesn't begin at the origin.
 TEST(Geometry, StacksChannelsAsPlanesAndBack) {
   const auto image = testPicture(20, 6)->imageByApplyingTransform({1, 0, 0, 1, -4, 9});
   for (const int count : {3, 4}) {

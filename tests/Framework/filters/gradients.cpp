@@ -79,11 +79,11 @@ TEST(Gradients, TheColorWheelHasAllHuesAndAFaintDither) {
   EXPECT_EQ(wheel(0)->extent(), (LXRect{0, 0, 61, 61}));
   expectPicture(wheel(0), {-2, -2, 65, 65}, exact, 1e-4f);
   expectPicture(wheel(3), {-2, -2, 65, 65}, exact, 1.51f / 256);
-  // Evenly spread, so half of the pixels are more than half as far off.
+  // The dither is uniform, so half of the pixels are off by more than half of the maximum.
   EXPECT_NEAR(differences(rendered(Renderer::GPU, wheel(3), {10, 10, 40, 40}), exact, 0.75f / 256).count, 800, 100);
 }
 
-TEST(Gradients, TheColorWheelIsOfItsColorSpace) {
+TEST(Gradients, TheColorWheelUsesItsColorSpace) {
   const auto wheel = [](const Any& space) {
     const auto filter = VLFilter::filterWithName("VLHueSaturationValueGradient", {{"inputValue", 0.5}});
     if (space.get() != BWNull::null().get()) filter->setValue(space, "inputColorSpace");
@@ -94,7 +94,7 @@ TEST(Gradients, TheColorWheelIsOfItsColorSpace) {
     VLContext::context()->render(image, &pixel, sizeof pixel, {300, 300, 1, 1}, ::kVLFormatRGBAf, nullptr);
     return pixel.x;
   };
-  EXPECT_NEAR(lightInTheMiddle(wheel(BWNull::null())), 0.214, 0.005);  // as it comes: sRGB
+  EXPECT_NEAR(lightInTheMiddle(wheel(BWNull::null())), 0.214, 0.005);  // the default is sRGB
   EXPECT_NEAR(lightInTheMiddle(wheel(nullptr)), 0.5, 0.005);
   LogCapture log;
   EXPECT_FALSE(wheel("sRGB"));
@@ -106,7 +106,7 @@ Ref<VLImage> maskOf(int width, int height, const std::function<bool(int x, int y
   return picture(width, height, [=](int x, int y) { return vec4{inside(x, y) ? 0.6f : 0.4f, 1, 1, 1}; });
 }
 
-// Far from the origin of a wide picture, where half floats can't tell the pixels apart.
+// Far from the origin, half floats can't hold the coordinates of single pixels.
 TEST(MaskDistance, IsThatToTheNearestMaskPixel) {
   constexpr LXPoint kSpots[] = {{5960, 20}, {5975, 9}, {5976, 9}, {5999, 29}};
   const auto mask = maskOf(6000, 30, [&](int x, int y) {
@@ -123,7 +123,7 @@ TEST(MaskDistance, IsThatToTheNearestMaskPixel) {
       return vec4{float(nearest / farthest), 0, 0, 1};
     };
     expectPicture(image, {5930, 80, 90, 70}, expected);
-    expectPicture(image, {-30, 80, 50, 50}, expected);  // no mask is made up in the corner
+    expectPicture(image, {-30, 80, 50, 50}, expected);  // no mask pixel appears at the corner
   }
 }
 
@@ -145,7 +145,7 @@ TEST(MaskDistance, FillsSmallHolesAndLeavesLargeAndOpenOnes) {
     }
 }
 
-TEST(MaskDistance, RefusesWhatItCannotDo) {
+TEST(MaskDistance, RefusesInvalidInputs) {
   const auto mask = testPicture();
   const struct {
     const char *name, *key;

@@ -8,7 +8,8 @@
 namespace VL {
 namespace {
 
-constexpr int kWidth = 96, kHeight = 48, kAcross = 4, kDown = 3;  // the full size, and that of a small pixel
+constexpr int kWidth = 96, kHeight = 48, kAcross = 4,
+              kDown = 3;  // the guide's size, and how many of its pixels a pixel of the small image covers
 
 // A slanted edge, which cuts through the small pixels.
 bool inside(int x, int y) { return 2 * x + y > 115; }
@@ -40,7 +41,7 @@ Ref<VLImage> enlarged(std::string_view name, const Ref<VLImage>& image, const Re
   return filter->outputImage();
 }
 
-// Of red against the mask at the full size.
+// The average difference between red and the mask at full size.
 double meanError(const std::function<float(int, int)>& red) {
   double sum = 0;
   for (int y = 0; y < kHeight; y++)
@@ -71,20 +72,20 @@ TEST(GuidedUpsampling, KeepsAFlatImageFlatUpToItsBorder) {
   }
 }
 
-TEST(GuidedUpsampling, LaysOneExtentOverTheOtherWhereverTheyAre) {
+TEST(GuidedUpsampling, StretchesTheImageOverTheGuideAtAnyOrigin) {
   for (const char* name : kNames) {
     SCOPED_TRACE(name);
     const Picture atOrigin = rendered(enlarged(name, mask(), guide()), {0, 0, kWidth, kHeight});
     const auto image = enlarged(name, moved(mask(), -7, 5), moved(guide(), 200, -96));
     EXPECT_EQ(image->extent(), (LXRect{200, -96, kWidth, kHeight}));
-    // In two pieces, which meet on the edge.
+    // In two tiles, which meet at the edge.
     for (const double left : {200, 248})
       expectPicture(image, {left, -96, 48, kHeight}, [&](int x, int y) { return atOrigin.at(x - 200, y + 96); }, 4e-3f);
   }
 }
 
 // With a guide that has no edges only the distance counts.
-TEST(EdgePreserveUpsample, WeighsItsPlacesByANormalCurve) {
+TEST(EdgePreserveUpsample, WeightsNeighborsByAGaussian) {
   const auto parabola = [](double x) { return (x - 12) * (x - 12) / 150; };
   const auto image = small([&](int x, int) { return vec4{float(parabola(x + 0.5)), 0, 0, 1}; });
   const auto linear = [&](double x) {  // between the small pixels
@@ -108,8 +109,8 @@ TEST(EdgePreserveUpsample, WeighsItsPlacesByANormalCurve) {
     }
 }
 
-// Whatever the colours are, it finds the function that made the small image. Their variances are about as small as the
-// rounding of half floats.
+// The filter finds the linear function that made the small image. The colours vary hardly more than the rounding of
+// half floats.
 TEST(GuidedFilter, RecoversALinearFunctionOfTheGuide) {
   const auto colors = [](int x, int y) {
     const auto wave = [](int n) { return 0.5f + float(n * n % 7 - 2) / 64; };
@@ -128,8 +129,8 @@ TEST(GuidedFilter, RecoversALinearFunctionOfTheGuide) {
         6e-3f);
 }
 
-// What is gray, or nearly flat, has variances that are tiny beside the colours.
-TEST(GuidedFilter, StaysWithinReasonAtTheLeastEpsilon) {
+// In gray or nearly flat areas, the variances are tiny compared with the colours.
+TEST(GuidedFilter, StaysBoundedAtTheLeastEpsilon) {
   const auto image = small([](int x, int y) { return vec4{float((x * 5 + y * 3) % 8) / 8, 0, 0, 1}; });
   const Colors guides[] = {[](int, int) { return vec4{0.9f, 0.7f, 0.3f, 1}; },
                            [](int x, int) { return vec4{1, 1, 1, 0} * (0.1f + float(x) / 120) + vec4{0, 0, 0, 1}; }};
@@ -143,7 +144,7 @@ TEST(GuidedFilter, StaysWithinReasonAtTheLeastEpsilon) {
   }
 }
 
-// The coefficients are no colours: some are negative, some far above 1.
+// The intermediate coefficients aren't colours: some are negative, some far above 1.
 TEST(GuidedFilter, WorksInContextsOfEightBits) {
   for (const bool software : {false, true})
     for (const double radius : {1, 3}) {

@@ -1,4 +1,4 @@
-// Halftone screens, against their patterns and against what a print must show.
+// Halftone screens, compared with their patterns, and the average tones that they print.
 #include <numbers>
 
 #include "filters/filter-kit.h"
@@ -23,7 +23,7 @@ Ref<VLImage> screened(const char* name, const Ref<VLImage>& image, const Ref<BWD
   return filter->outputImage();
 }
 
-// In cells of a screen at that angle.
+// Returns the position in cells of a screen at this angle.
 LXPoint place(int x, int y, double angle) {
   const LXPoint p =
       LXPointApplyAffineTransform({x + 0.5 - kCenter.x, y + 0.5 - kCenter.y}, LXAffineTransformMakeRotation(-angle));
@@ -77,7 +77,7 @@ TEST(Halftones, FourInksPrintOverEachOther) {
   expectPicture(image, {0, 0, 70, 48}, expected, 4e-3f);
 }
 
-TEST(Halftones, GetDarkerWithThePictureAtAnySharpness) {
+TEST(Halftones, FollowTheTonesAtAnySharpness) {
   constexpr int kSteps = 5, kSide = 42;
   const auto steps = picture(kSteps * kSide, kSide, [](int x, int) {
     const float v = float(x / kSide) / (kSteps - 1);

@@ -1,4 +1,4 @@
-// Highlights and shadows in their three versions, and their way through a photo's metadata.
+// The three versions of the highlight and shadow filter, and how a photo's metadata store its settings.
 #include "Velorin/VLFilter.h"
 #include "core/metadata-property.h"
 #include "support/pictures.h"
@@ -61,8 +61,8 @@ TEST(HighlightShadow, ClampsItsAmountsAndItsVersion) {
   EXPECT_EQ(adjustment(0, 1)->compatibilityVersion(), 2);
 }
 
-// Photos hold the amounts alone, which are those of the first version.
-TEST(HighlightShadow, IsOfTheFirstVersionInMetadata) {
+// Metadata only hold the amounts, as the first version defines them.
+TEST(HighlightShadow, IsStoredInMetadataAsTheFirstVersion) {
   const auto filter = adjustment(0.5, 0.75);
   filter->setValue(3, "inputRadius");
   const auto properties = filter->_outputProperties();

@@ -1,4 +1,4 @@
-// What is built on histograms, and the table of lines.
+// Histograms and their display, percentiles, and the Hough transform.
 #include <algorithm>
 #include <numbers>
 
@@ -14,7 +14,7 @@ Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
 }
 
 TEST(Histograms, OfLargeAreasAreCountedInBands) {
-  // Red in the upper 150 of 1000 rows; floats, so that a band has 512 of them.
+  // The upper 150 of 1000 rows are red. Floats need so much memory that a band has 512 rows.
   const auto image =
       picture(1, 1000, [](int, int y) { return vec4{float(y >= 850), 0, 0, 1}; })->imageByClampingToExtent();
   const auto filter = VLFilter::filterWithName(
@@ -38,7 +38,7 @@ TEST(Histograms, CountMorePixelsThanHalfFloatsCan) {
     }
 }
 
-// Less than 256 of them are counted as for bytes, so that white lies within the last one.
+// With fewer than 256 bins, values are counted as for bytes, so that white lies within the last bin.
 TEST(Histograms, HaveBinsOfEqualWidth) {
   constexpr int kSteps = 4096;  // more than half floats tell apart
   const auto value = [](int x) { return (float(x) + 0.5f) / kSteps; };
@@ -58,7 +58,7 @@ TEST(Histograms, HaveBinsOfEqualWidth) {
   }
 }
 
-TEST(Histograms, WeighPixelsByAlpha) {
+TEST(Histograms, WeightPixelsByAlpha) {
   const auto straight = [](int x, int y) {
     return vec4{float(x % 17) / 16, float(y % 5) / 2 - 0.5f, float((x + y) % 32) / 32, float(x * y % 3) / 2};
   };
@@ -92,7 +92,7 @@ TEST(Histograms, WeighPixelsByAlpha) {
   }
 }
 
-TEST(Histograms, InStops) {
+TEST(Histograms, CountInStops) {
   // Red in the middle of each of eight stops; green below them all, blue above.
   const auto image = picture(8, 2, [](int x, int y) { return vec4{std::exp2(float(x) - 4.5f), float(-y), 100, 1}; });
   const auto between = [&](double low, double high) {
@@ -103,7 +103,7 @@ TEST(Histograms, InStops) {
   std::vector<vec4> want(8, {0.125, 0, 0, 0});
   want[0].y = want[7].z = want[7].w = 1;
   expectRow(between(-5, 3)->outputImage(), want);
-  // The data count plain values, of which half of them lie in the first of these bins.
+  // outputData counts linear values, half of which lie in the first of these bins.
   const auto data = as<BWData>(between(-5, 3)->valueForKey("outputData"));
   ASSERT_EQ(data->length(), 8u * 16);
   const uint32_t reds[] = {4, 2, 2, 0, 0, 2, 0, 6};
@@ -114,7 +114,7 @@ TEST(Histograms, InStops) {
 }
 
 TEST(HistogramDisplay, DrawsBarsAndLimits) {
-  // Bin i has a bar of half the height for each bit of i, red the highest. They are as a processor has counted them.
+  // In bin i, each bit of i gives a bar of half the height, the highest bit a red one. The bins come from a processor.
   const auto pixels =
       picture(8, 1, [](int x, int) { return vec4{float(x >> 2), float(x >> 1 & 1), float(x & 1), 0} / 2; });
   const vec3 colors[] = {{0.25, 0.25, 0.25}, {0.05, 0.05, 0.5}, {0.05, 0.5, 0.05}, {0.05, 0.2, 0.4},
@@ -139,7 +139,7 @@ TEST(HistogramDisplay, DrawsBarsAndLimits) {
                 });
 }
 
-TEST(Percentile, OfAnEvenSpread) {
+TEST(Percentile, OfUniformValues) {
   const auto red = [](int x, int y) { return 0.2f + 0.2f * float(x + 50 * y) / 999; };
   const auto image = moved(picture(50, 20, [=](int x, int y) { return vec4{red(x, y), 0.5, 0.25, 1}; }), 7, -3);
   const auto of = [](const Ref<VLImage>& i, double part, bool normalize, bool clip = false, bool hard = false) {
@@ -158,7 +158,7 @@ TEST(Percentile, OfAnEvenSpread) {
   EXPECT_EQ(of(image, 0.5, true)->extent(), image->extent());
   EXPECT_FALSE(of(VLImage::redImage(), 0.5, true));
 
-  // The cut falls into the middle of row 10, so look at the rows below and above.
+  // The percentile lies within row 10, so only the rows below and above are compared.
   for (const bool hard : {false, true})
     for (const LXRect& rows : {LXRect{7, -3, 50, 10}, LXRect{7, 8, 50, 9}})
       expectPicture(of(image, 0.525, true, true, hard), rows, [&](int x, int y) {
@@ -199,7 +199,7 @@ TEST(Hough, HasItsPeakAtTheLine) {
 }
 
 TEST(Hough, SumsAreExactAndAreasLimited) {
-  // The two rows beside the step vote in full, and for the same line: more than half floats can count.
+  // Both rows beside the step vote for the same line, more often than half floats can count.
   const auto step = picture(1, 8, [](int, int y) { return vec4{float(y >= 4), 0, 0, 1}; })->imageByClampingToExtent();
   const auto over = [&](const Ref<VLImage>& image, const Ref<VLVector>& area) {
     return image->imageByApplyingFilter("VLAreaHoughTransform",

@@ -1,4 +1,4 @@
-// Filters that pass their picture on.
+// Filters that return their input unchanged: one sets the sampling mode, the other writes the image to a file.
 #include <cstring>
 
 #include "filters/filter-kit.h"
@@ -14,7 +14,7 @@ TEST(SampleNearest, MakesSquaresOfPixels) {
                 {0, 0, 40, 40}, [](int x, int y) { return testColor(x / 4, y / 4); });
 }
 
-TEST(ImageWriter, WritesAllOfThePictureAndPassesItOn) {
+TEST(ImageWriter, WritesTheWholeImageAndReturnsIt) {
   const TestFolder folder;
   const auto original = VLFilter::filterWithName("VLGaussianBlur");
   original->setName("Weichzeichner für Tests");
@@ -54,7 +54,7 @@ TEST(ImageWriter, WritesWithEachRender) {
   }
 }
 
-TEST(ImageWriter, WritesNowhereElse) {
+TEST(ImageWriter, ReturnsTheImageIfItCantWrite) {
   const TestFolder folder;
   const auto image = testPicture();
   EXPECT_EQ(image->imageByApplyingFilter("VLImageWriter"), image);

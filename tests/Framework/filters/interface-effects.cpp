@@ -1,4 +1,4 @@
-// Glows, shadows, bevels and tints of user interfaces, against sums over the pixels of a shape.
+// Glows, shadows, bevels and tints of user interfaces, compared with weighted sums over the pixels of a shape.
 #include <numbers>
 
 #include "Velorin/SKFHueSaturationFilter.h"
@@ -10,7 +10,7 @@ namespace {
 
 using Field = std::function<double(int x, int y)>;
 
-// An L, with a half-covered column.
+// An L, whose first column is half covered.
 double shapeAt(int x, int y) {
   if (x < 0 || y < 0 || x >= 24 || y >= 20 || (x >= 12 && y >= 10)) return 0;
   return x == 0 ? 0.5 : 1;
@@ -20,7 +20,7 @@ Ref<VLImage> shape() {
 }
 constexpr LXRect kShape{0, 0, 24, 20}, kSeen{-12, -12, 48, 44};
 
-// Weights from the left, and from the top.
+// The weights in `across` go from left to right, those in `down` from top to bottom.
 Field convolved(const Field& f, const std::vector<double>& across, const std::vector<double>& down) {
   return [=](int x, int y) {
     double total = 0;
@@ -78,7 +78,7 @@ TEST(InterfaceEffects, OuterGlowSpreadsThenSoftensThenMoves) {
   }
 }
 
-TEST(InterfaceEffects, OuterGlowWithoutASizeReachesAsFarAsItsRadiusAsks) {
+TEST(InterfaceEffects, OuterGlowWithoutASizeUsesItsRadius) {
   const auto glow = [](double radius, double up) {
     return shape()->filteredImage("SKFOuterGlowOrShadowFilter", {{"inputSize", nullptr},
                                                                  {"inputRadius", radius},
@@ -89,7 +89,7 @@ TEST(InterfaceEffects, OuterGlowWithoutASizeReachesAsFarAsItsRadiusAsks) {
   EXPECT_FALSE(glow(3, 0));
 }
 
-TEST(InterfaceEffects, InnerGlowColoursWhatTheBlurredShapeLeavesWithinItsExtent) {
+TEST(InterfaceEffects, InnerGlowFillsWhereTheBlurredShapeIsTransparent) {
   const auto glow = shape()->imageByApplyingFilter(
       "SKFInnerGlowOrShadowFilter",
       {{"inputRange", 0.5}, {"inputOffset", LXPoint{2, -3}}, {"inputColor", color(kRed)}});
@@ -135,10 +135,10 @@ TEST(InterfaceEffects, ShapeEffectStacksFillGlowsAndShadows) {
 }
 
 TEST(InterfaceEffects, BevelsAreLitFromTheTop) {
-  // Each gives the outer bevel's slope, and how far its picture reaches.
+  // `slope` returns the slope of the outer bevel. `reach` is how far the result extends beyond the shape.
   const std::vector<double> five{1 / 16., 4 / 16., 6 / 16., 4 / 16., 1 / 16.};
   const auto fine = [&](const Field& f) { return convolved(f, five, {-0.1625, -0.3625, -0.1125, 0.2125, 0.125}); };
-  const auto fourPoints = [](const Field& f) {  // 1.05 away on both axes
+  const auto fourPoints = [](const Field& f) {  // 1.05 pixels away on both axes
     return convolved(f, {0.05, 0.95, 0, 0.95, 0.05}, {-0.65 * 0.05, -0.65 * 0.95, 0, 0.5 * 0.95, 0.5 * 0.05});
   };
   const struct {
@@ -161,7 +161,7 @@ TEST(InterfaceEffects, BevelsAreLitFromTheTop) {
     expectPicture(outer, LXRectInset(kShape, -7, -7), [&](int x, int y) { return lit(outside(x, y)); }, 8e-3f);
     if (reach) EXPECT_EQ(outer->extent(), LXRectInset(kShape, -reach, -reach));
 
-    // The inner one is the outer one of the surroundings, upside down.
+    // The inner bevel is the outer bevel of the inverted shape, upside down.
     const Field inside = slope([](int x, int y) { return 1 - shapeAt(x, 19 - y); });
     expectPicture(
         shape()->imageByApplyingFilter("SKFInnerBevelEmbossFilter", inputs), LXRectInset(kShape, -2, -2),
@@ -169,7 +169,7 @@ TEST(InterfaceEffects, BevelsAreLitFromTheTop) {
   }
 }
 
-TEST(InterfaceEffects, HuesOfARangeTakeTheTintInImagesAndInColours) {
+TEST(InterfaceEffects, HueSaturationTintsARangeOfHues) {
   const auto neutralGreen = VLColor::colorWithRed(0.25, 0.5, 0.25);
   const struct {
     double center, width;  // degrees

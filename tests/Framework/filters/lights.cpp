@@ -1,13 +1,13 @@
-// The sun, the halo, the star and the flash, against their formulas.
+// The sun, the halo, the star and the flash, compared with their formulas.
 #include "generated.h"
 
 namespace VL::generated {
 namespace {
 
 constexpr LXRect kRect{-40, -40, 81, 81};
-constexpr LXPoint kCenter{0.5, 0.5};  // on a pixel, which has no direction
+constexpr LXPoint kCenter{0.5, 0.5};  // the centre of a pixel, where the direction is undefined
 
-// The noise on a circle, in the direction of the place.
+// The noise on a circle around `center`, in the direction of (dx, dy).
 vec4 noiseToward(double dx, double dy, LXPoint center, double radius) {
   static const Picture noise = rendered(Renderer::Software, VLImage::noiseImage(), {0, 0, 256, 256});
   const double scale = dx || dy ? radius / std::hypot(dx, dy) : 0;
@@ -36,7 +36,7 @@ TEST(Lights, TheSunFallsOffWithTheSquareAndHasBeams) {
                                                     {"inputColor", orange()},
                                                     {"inputSunRadius", 10},
                                                     {"inputMaxStriationRadius", 3.5},
-                                                    {"inputTime", 1700000000.25}});  // a clock's seconds
+                                                    {"inputTime", 1700000000.25}});  // seconds since 1970
   EXPECT_EQ(sun->extent(), (LXRect{-35, -35, 71, 71}));
   expectLight(sun, [](double dx, double dy) {
     const double away = std::hypot(dx, dy), beam = 0.25 + 0.5 * 1.375 * (noiseToward(dx, dy, {128, 158}, 50).x - 0.5);
@@ -75,7 +75,7 @@ TEST(Lights, TheStarGlowsAndHasFourArms) {
   });
 }
 
-TEST(Lights, CastNoShadows) {
+TEST(Lights, HaveNoNegativeColors) {
   for (const char* name : {"VLSunbeamsGenerator", "VLLenticularHaloGenerator"}) {
     const auto light = outputOf(name, {{"inputStriationStrength", 3}, {"inputStriationContrast", 5}});
     const Picture p = rendered(light, {50, 50, 80, 80});

@@ -1,4 +1,4 @@
-// Colours through tables and curves.
+// Lookup tables and tone curves.
 #include <array>
 
 #include "Basework/Data.h"
@@ -26,7 +26,7 @@ void expectColor(vec4 c, double r, double g, double b) {
   EXPECT_NEAR(c.z, b, 2e-3);
 }
 
-// Red and blue change places.
+// Swaps red and blue.
 constexpr std::array<float, 32> kSwap{0, 0, 0, 1, 0, 0, 1, 1, 0, 1, 0, 1, 0, 1, 1, 1,
                                       1, 0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1, 1, 1, 1, 1};
 
@@ -40,7 +40,7 @@ TEST(Lookups, MapColors) {
   std::array<uint8_t, 32> bytes;
   for (size_t i = 0; i < bytes.size(); i++) bytes[i] = static_cast<uint8_t>(kSwap[i] * 255);
   expectColor(filtered("VLColorCube", {{"inputCubeData", dataOf(bytes)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
-  // Beyond the cube all of a colour grows.
+  // Beyond the cube, colours are extrapolated in proportion to their distance from gray.
   for (const auto& [given, out] : {std::pair(std::array{1.5, 0.5, 0.3}, std::array{1.4698, 0.6342, 0.3}),
                                    {{1.5, 0.3, 0.3}, {1.5, 0.3, 0.3}},
                                    {{0.2, 0.7, 1}, {0.2, 0.7, 1}}}) {
@@ -60,22 +60,22 @@ TEST(Lookups, MapColors) {
   expectColor(filtered("VLColorCurves", {{"inputCurvesDomain", VLVector::vectorWithX(0, 2)}}, 0.2, 0.4, 3), 0.1, 0.2,
               1);
 
-  // More entries than a picture has columns, as 16 bits make them.
+  // 16-bit tables have more entries than a texture has columns.
   std::array<float, 3 * 65536> fine;
   for (size_t i = 0; i < fine.size(); i++) {
     const float v = float(i / 3) / 65535;
     fine[i] = i % 3 == 0 ? v * v : i % 3 == 1 ? 1 - v : v;
   }
   expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}}, 0.2, 0.4, 0.6), 0.04, 0.6, 0.6);
-  // Here only a few of them count.
+  // With this domain, only the first few entries are read.
   for (size_t i = 0; i < fine.size(); i++) fine[i] = i < 3 * 10 ? float(i / 3 * (i / 3)) / 100 : 1;
   expectColor(filtered("VLColorCurves", {{"inputCurvesData", dataOf(fine)}, {"inputCurvesDomain", LXPoint{0, 6553.5}}},
                        0.1, 0.4, 0.3),
               0.01, 0.16, 0.09);
 }
 
-// Gradients and shadings longer than any texture look like short ones.
-TEST(Lookups, ReadPicturesOfAnyLength) {
+// Gradient and shading images that are longer than any texture give the same result as short ones.
+TEST(Lookups, ReadImagesOfAnyLength) {
   const auto image = picture(40, 30, [](int x, int y) { return vec4{float(x) / 40, float(y) / 30, 0.5f, 1}; });
   const auto ramp = [](int width, int height) {
     return picture(width, height, [=](int x, int y) {
@@ -104,8 +104,9 @@ TEST(Lookups, ReadPicturesOfAnyLength) {
   }
 }
 
-// What was scaled, moved or cropped may end within a pixel. That pixel has its whole colour all the same.
-TEST(Lookups, CountPixelsAtTheEndsWhole) {
+// A scaled, moved or cropped lookup image may cover its outermost pixels only in part. They still count with their full
+// colour.
+TEST(Lookups, CountPartlyCoveredPixelsInFull) {
   const auto colors = picture(4, 1, [](int x, int) {
                         return x < 2 ? vec4{0.8f, 0.2f, 0, 1} : vec4{0, 0.5f, 0.2f, 1};
                       })->imageByCroppingToRect({0.75, 0, 2.5, 1});
@@ -115,7 +116,7 @@ TEST(Lookups, CountPixelsAtTheEndsWhole) {
   expectColor(shown("VLColorMap", "inputGradientImage", 0), 0.8, 0.2, 0);
   expectColor(shown("VLColorMap", "inputGradientImage", 1), 0, 0.5, 0.2);
   expectColor(shown("VLPalettize", "inputPaletteImage", 1), 0.8, 0.2, 0);
-  // An even pane moves nothing.
+  // A glass texture of one colour moves nothing.
   const LXRect frame{0, 0, 40, 30};
   const auto image = picture(40, 30, [](int x, int y) { return vec4{float(x) / 40, float(y) / 30, 0.5f, 1}; });
   const auto even = VLImage::withColorR(0.5, 0.5, 0.5, 1)->imageByCroppingToRect({0.5, 0.25, 9, 9.5});
@@ -124,7 +125,7 @@ TEST(Lookups, CountPixelsAtTheEndsWhole) {
       image->imageByApplyingFilter("VLGlassDistortion", {{"inputTexture", even}, {"inputScale", 20}}), frame,
       [&](int x, int y) { return before.at(x, y); }, 1e-3f);
 
-  // Even light is the same all over a roll, up to its rim.
+  // A shading image of one colour lights the curled page evenly, up to its edge.
   const auto rolled = [&](const LXRect& lights) {
     const auto light = VLImage::withColorR(0.5, 0.5, 0.5, 0.5)->imageByCroppingToRect(lights);
     return image->imageByApplyingFilter("VLPageCurlTransition", {{"inputTargetImage", image},
@@ -143,19 +144,19 @@ TEST(Lookups, MixTwoCubesByAMask) {
   expectColor(filtered(mixed, {{"inputCube1Data", dataOf(kSwap)}, {"inputMaskImage", mask}}, 0.2, 0.4, 0.6), 0.3, 0.4,
               0.5);
   expectColor(filtered(mixed, {{"inputCube0Data", dataOf(kSwap)}}, 0.2, 0.4, 0.6), 0.6, 0.4, 0.2);
-  // A cube that isn't opaque has nothing beyond its faces.
+  // Cubes must be opaque to be extrapolated.
   for (const char* key : {"inputCube0Data", "inputCube1Data"})
     EXPECT_FALSE(testPicture()->imageByApplyingFilter(
         mixed, {{key, dataOf(std::array<uint8_t, 32>{})}, {"inputMaskImage", mask}, {"inputExtrapolate", true}}));
 }
 
-TEST(Lookups, TakeNoNoticeOfAPalettesAlpha) {
+TEST(Lookups, IgnoreThePalettesAlpha) {
   const auto clusters =
       picture(2, 1, [](int x, int) { return x ? vec4{0.9f, 0, 0, 0.05f} : vec4{0.5f, 0.2f, 0.2f, 0.95f}; });
   for (const bool perceptual : {false, true})
     expectColor(filtered("VLPalettize", {{"inputPaletteImage", clusters}, {"inputPerceptual", perceptual}}, 1, 0, 0),
                 0.9, 0, 0);
-  // A cluster without pixels has no colour either, and is no black.
+  // A cluster without pixels has no colour, so it must not count as black.
   const auto blank = [](int count) {
     return picture(3, 1, [=](int x, int) { return x < count ? vec4{} : vec4{0.4f, 0.2f, 0.2f, 0.5f}; });
   };
@@ -170,7 +171,7 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
                                  {0.0068f, 0.5176f, 0.4807f, 1},
                                  {0.5947f, 0.5308f, 0.0213f, 1}},
                                 {{0, 0, 0.2288f, 1}, {0, 0.2288f, 1, 1}, {0.2288f, 1, 0.2f, 1}, {1, 0.2f, 0, 1}}};
-  // The fifth pixel is the end of the range, which is stretched from a half.
+  // The fifth pixel holds the end of the range. In the normalized case the range is only half as wide.
   const auto level = [&](int x) { return x == 0 ? 0 : x == 4 ? 1 : (float(kEntries[x]) + 0.5f) / 255; };
   for (const bool normalize : {false, true})
     for (const int map : {0, 1}) {
@@ -184,8 +185,8 @@ TEST(Lookups, ShowOneChannelInFalseColors) {
     }
 }
 
-// Multiplied with alpha, which the colours don't have themselves.
-TEST(Lookups, FalseColorsShowValuesAsTheyAreStored) {
+// Values are looked up premultiplied, and the resulting colours are opaque.
+TEST(Lookups, FalseColorsShowPremultipliedValues) {
   const auto map = [](const vec4& c) {
     return picture(1, 1, [=](int, int) { return c; })
         ->imageByApplyingFilter("VLSingleChannelColorMap", {{"inputShouldNormalize", false}});
@@ -195,7 +196,7 @@ TEST(Lookups, FalseColorsShowValuesAsTheyAreStored) {
   expectPicture(map({0.25f, 0, 0, 0.5f}), {0, 0, 1, 1}, [&](int, int) { return quarter; });
 }
 
-TEST(Lookups, RefuseWhatIsNoTable) {
+TEST(Lookups, RefuseInvalidTables) {
   const LogCapture log;
   const auto image = testPicture();
   const struct {
@@ -239,19 +240,21 @@ TEST(ToneCurve, GoesThroughItsPoints) {
   EXPECT_GT(filtered("VLToneCurve", on, 3, 3, 3).x, 2);
 }
 
-// Curves are drawn by hand: points pass their neighbours, stand above them, and lie idle at an end.
-TEST(ToneCurve, TakesPointsInAnyPlace) {
+// In curves drawn by hand, points may cross their neighbours, stand above each other, or coincide at an end.
+TEST(ToneCurve, AcceptsPointsInAnyOrder) {
   const struct {
     const char* what;
     LXPoint points[5], expected[3];
   } cases[] = {
-      {"passing", {{0, 0}, {0.25, 0.2}, {0.75, 0.8}, {0.5, 0.5}, {1, 1}}, {{0.25, 0.2}, {0.5, 0.5}, {0.75, 0.8}}},
-      {"idle", {{0, 0}, {0, 0}, {0.5, 0.6}, {1, 1}, {1, 1}}, {{0.25, 0.31875}, {0.5, 0.6}, {0.75, 0.81875}}},
+      {"crossing", {{0, 0}, {0.25, 0.2}, {0.75, 0.8}, {0.5, 0.5}, {1, 1}}, {{0.25, 0.2}, {0.5, 0.5}, {0.75, 0.8}}},
+      {"coinciding", {{0, 0}, {0, 0}, {0.5, 0.6}, {1, 1}, {1, 1}}, {{0.25, 0.31875}, {0.5, 0.6}, {0.75, 0.81875}}},
       {"a step", {{0, 0}, {0.5, 0.2}, {0.5, 0.8}, {1, 1}, {1, 1}}, {{0.25, 0.1}, {0.49, 0.196}, {0.75, 0.9}}},
       {"steps at both ends",
        {{0, 0.1}, {0, 0.3}, {0.5, 0.5}, {1, 0.7}, {1, 0.9}},
        {{0.1, 0.34}, {0.5, 0.5}, {0.9, 0.66}}},
-      {"one place", {{0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}}, {{0, 0.2}, {0.5, 0.2}, {1, 0.2}}},
+      {"all coinciding",
+       {{0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}, {0.5, 0.2}},
+       {{0, 0.2}, {0.5, 0.2}, {1, 0.2}}},
   };
   const auto linear = [](double encoded) { return std::pow((encoded + 0.055) / 1.055, 2.4); };
   for (const auto& c : cases) {

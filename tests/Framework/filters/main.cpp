@@ -1,6 +1,6 @@
 // Runs a share of the tests: FILTERS_SHARE="3 32" is the fourth of 32. All tests of one filter are in the same share,
-// as they run the same programs. GoogleTest's own shares would spread them over all processes, and each would compile
-// them.
+// because they use the same compiled programs. GoogleTest's own shares would spread them over all processes, and each
+// would compile these programs again.
 #include <gtest/gtest.h>
 
 #include <cstdlib>

@@ -1,4 +1,4 @@
-// The median against sorted neighbours.
+// The median filter, compared with the middle one of sorted neighbours.
 #include <algorithm>
 
 #include "Velorin/VLFilter.h"
@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kWidth = 40, kHeight = 30;
 vec4 speckled(int x, int y) {
-  x = std::clamp(x, 0, kWidth - 1), y = std::clamp(y, 0, kHeight - 1);  // as the median sees what lies beyond
+  x = std::clamp(x, 0, kWidth - 1), y = std::clamp(y, 0, kHeight - 1);  // the edge pixels repeat
   const auto scattered = [=](int seed) { return float((x * x * 7 + y * 13 + x * y) * seed % 61) / 64; };
   return {scattered(3), scattered(5), scattered(11), scattered(17)};
 }

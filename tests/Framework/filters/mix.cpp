@@ -1,11 +1,11 @@
-// Two pictures mixed by an amount or by a mask.
+// Two images mixed by an amount or by a mask.
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 
 namespace VL {
 namespace {
 
-// The foreground, the background and the mask each cover another part of what is looked at.
+// The foreground, the background and the mask each cover a different part of the area.
 constexpr LXRect kSeen{-2, -2, 40, 30};
 Colors part(int width, int height, int shift) {
   return [=](int x, int y) {
@@ -24,7 +24,7 @@ Ref<VLImage> outputOf(const char* name, const Ref<VLImage>& f, const Ref<VLImage
   return filter->outputImage();
 }
 
-TEST(Mix, WeighsBothPicturesByTheAmount) {
+TEST(Mix, WeightsBothImagesByTheAmount) {
   const auto f = front(), b = back();
   const auto mixed = [](const Ref<VLImage>& f, const Ref<VLImage>& b, double amount) {
     return outputOf("VLMix", f, b, "inputAmount", amount);
@@ -40,7 +40,7 @@ TEST(Mix, WeighsBothPicturesByTheAmount) {
 
 TEST(Mix, MaskedBlendsReadTheirOwnChannel) {
   const char* const names[] = {"VLBlendWithRedMask", "VLBlendWithMask", "VLBlendWithBlueMask", "VLBlendWithAlphaMask"};
-  // As sharpened masks do, this one goes beyond what can be shown.
+  // Sharpened masks have values outside 0 to 1, so this one has as well.
   const auto f = front(), b = back(),
              mask = picture(24, 20, [](int x, int y) { return kMask(x, y) * 1.5f - vec4{0.25f, 0.25f, 0.25f, 0.25f}; });
   for (int channel = 0; channel < 4; ++channel) {

@@ -1,4 +1,4 @@
-// Erosions, dilations and what is made of them against searches through the pixels around.
+// Erosions, dilations and the filters that combine them, compared with a search of the neighbouring pixels.
 #include "blur-picture.h"
 
 namespace VL {
@@ -35,7 +35,7 @@ TEST(Morphology, SearchesSmallDiscs) {
   }
 }
 
-TEST(Morphology, LargeDiscsAreNearlyRoundAndWhole) {
+TEST(Morphology, LargeDiscsAreNearlyRoundWithoutGaps) {
   const auto hole =
       picture(1, 1, [](int, int) { return vec4{0, 0, 0, 1}; })->imageByCompositingOverImage(VLImage::whiteImage());
   for (const auto& [r, pixels] :
@@ -60,8 +60,8 @@ TEST(Morphology, LargeDiscsAreNearlyRoundAndWhole) {
   }
 }
 
-// Whose own pixels are all that counts, however far the disc reaches beyond them.
-TEST(Morphology, DiscsWiderThanThePictureShowItsEdges) {
+// Only the image's own pixels count, however far the disc reaches beyond them.
+TEST(Morphology, DiscsWiderThanTheImageShowItsEdges) {
   constexpr int kLight = 1700;
   const auto line = picture(1800, 2, [](int x, int) { return x == kLight ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
   for (const int r : {700, 1600}) {
@@ -71,7 +71,7 @@ TEST(Morphology, DiscsWiderThanThePictureShowItsEdges) {
     for (const auto& [distance, level] : {std::pair(0.0, 0.5f), {0.98, 0.5f}, {1.01, 0.f}})
       EXPECT_EQ(edges.at(kLight - static_cast<int>(distance * r), 1).x, level) << distance;
   }
-  // From corner to corner, in the direction in which a disc reaches least.
+  // Between opposite corners, in the direction in which a disc reaches least.
   const auto corner = picture(100, 41, [](int x, int y) { return x + y == 0 ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
   const auto edges = corner->imageByApplyingFilter("VLMorphologyGradient", {{"inputRadius", 500}});
   EXPECT_EQ(rendered(Renderer::GPU, edges, {99, 40, 1, 1}).at(99, 40).x, 0.5f);
@@ -95,7 +95,7 @@ TEST(Morphology, SearchesRectangles) {
 }
 
 TEST(Morphology, CombinesErosionAndDilation) {
-  // The picture's rim is no edge to them.
+  // The border of the image doesn't count as an edge.
   const LXRect all{0, 0, kWidth, kHeight};
   const Colors least = eroded(endlessColorAt, 2), most = dilated(endlessColorAt, 2);
   const auto withAlpha = [](vec4 c, float a) { return vec4{c.x, c.y, c.z, a}; };
@@ -125,8 +125,8 @@ TEST(Morphology, CombinesErosionAndDilation) {
   expectPicture(filtered("VLPseudoMedian", {{"inputRadius", 2}, {"inputWeights", 1}}), all, closed);
 }
 
-// Their parts below 0 are less than what lies beside the picture, which stays clear for whatever it is laid on.
-TEST(Morphology, OfWideColorsEndsWithThePicture) {
+// Wide-gamut colours have components below 0, less than the transparent surroundings. These must stay transparent.
+TEST(Morphology, OfWideGamutColorsEndsWithTheImage) {
   const vec4 green{-0.25f, 0.5f, -0.125f, 1};
   const auto softRowsOf = [&](double least) {
     return [=](int x, int y) { return x < 0 || x >= 12 || y < 0 || y >= 20 ? vec4{} : green * (y < 8 ? least : 1); };
@@ -146,7 +146,7 @@ TEST(Morphology, OfWideColorsEndsWithThePicture) {
     }
 }
 
-TEST(Morphology, OfNothingOrTooMuch) {
+TEST(Morphology, HandlesUselessSizes) {
   const auto image = picture(3, 9, colorAt);
   for (const auto& [name, radius] : {std::pair("VLCheapMorphology", -0.5),
                                      {"VLCheapMorphology", NAN},

@@ -1,4 +1,4 @@
-// Motion and zoom blurs against the streaks that they are to give.
+// Motion and zoom blurs, compared with the streaks that they make of a point.
 #include "Velorin/VLColor.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
@@ -10,7 +10,7 @@ namespace VL {
 namespace {
 using namespace blurs;
 
-// A pass keeps the light, and its variance is twice the weight times the square of the distance, for each of its reads.
+// The blur must keep the total light. Each pass adds 2 × weight × distance² to the variance for each of its reads.
 TEST(MotionBlur, KeepsAllLightInAStreak) {
   const struct {
     double radius, fullPasses, step, strength, reach;
@@ -48,7 +48,7 @@ Ref<VLImage> zoomed(double amount, bool nearest = false) {
 }
 vec4 onRay(int x, int y, double part) { return between(colorAt, 20 + (x - 19.5) * part, 30 + (y - 29.5) * part); }
 
-TEST(ZoomBlur, IsTheMeanAlongARay) {
+TEST(ZoomBlur, IsTheAverageAlongARay) {
   for (const auto& [amount, nearest] : {std::pair(20, false), {-10, false}, {20, true}})
     expectPicture(zoomed(amount, nearest), kRect, [&, amount = amount](int x, int y) {
       vec4 mean{};
@@ -63,8 +63,8 @@ TEST(ZoomBlur, IsTheMeanAlongARay) {
   EXPECT_TRUE(LXRectIsInfinite(zoomed(5000)->extent()));
 }
 
-// It reads an endless pattern many times as far out as it shows it, and computes no more of that than it reads.
-TEST(ZoomBlur, ComputesAPatternWhereItReadsIt) {
+// The filter reads an infinite pattern far outside the visible part, but must render only the pixels that it reads.
+TEST(ZoomBlur, RendersOnlyWhatItReadsOfAPattern) {
   constexpr double kFar = 20000, kAmount = -200;
   const auto ramp = VLFilter::filterWithName("VLLinearGradient", {{"inputPoint0", LXPoint{-kFar, 0}},
                                                                   {"inputPoint1", LXPoint{kFar, 0}},
@@ -72,7 +72,8 @@ TEST(ZoomBlur, ComputesAPatternWhereItReadsIt) {
                                                                   {"inputColor1", VLColor::whiteColor()}});
   const auto zoomed = ramp->outputImage()->imageByApplyingFilter(
       "VLZoomBlur", {{"inputAmount", kAmount}, {"inputCenter", LXPoint{20, 30}}});
-  const double mean = (std::pow(0.98, kAmount) + 1) / 2;  // of the parts of a ray, which lie evenly around it
+  const double mean =
+      (std::pow(0.98, kAmount) + 1) / 2;  // the average over the positions on a ray, which lie symmetrically around it
   expectPicture(zoomed, {-100, 0, 240, 60}, [&](int x, int) {
     const auto light = static_cast<float>(0.5 + (20 + (x - 19.5) * mean) / (2 * kFar));
     return vec4{light, light, light, 1};
@@ -83,8 +84,8 @@ TEST(ZoomBlur, ComputesAPatternWhereItReadsIt) {
   EXPECT_LT(info->pixelsProcessed(), 20 * 64 * 64);
 }
 
-// The centre lies right beside the picture, of which the next column reads a little more than nothing.
-TEST(ZoomBlur, DrawsNoBandsBesideItself) {
+// The centre lies just beside the image, so the next column reads only a trace of the image.
+TEST(ZoomBlur, DrawsNothingBesideTheImage) {
   const auto white = picture(40, 30, [](int, int) { return vec4{1, 1, 1, 1}; });
   const auto zoomed = white->imageByApplyingFilter("VLZoomBlur", {{"inputCenter", LXPoint{40.3, 8.4}}});
   EXPECT_EQ(LXRectGetMaxX(zoomed->extent()), 40);
@@ -94,7 +95,7 @@ TEST(ZoomBlur, DrawsNoBandsBesideItself) {
   }
 }
 
-TEST(ZoomBlur, OfOlderProgramsIsMadeOfPasses) {
+TEST(ZoomBlur, KeepsItsOldFormForOldApplications) {
   HostOverride host;
   host->current = false;
   const auto image = pointOfLight();
@@ -109,7 +110,7 @@ TEST(ZoomBlur, OfOlderProgramsIsMadeOfPasses) {
   expectFlatStaysFlat("VLZoomBlur", {{"inputAmount", 20}});
 }
 
-TEST(ZoomBlur, TakesARadiusOffTheDesktop) {
+TEST(ZoomBlur, AcceptsARadiusExceptOnTheDesktop) {
   const auto filter = VLFilter::filterWithName("VLZoomBlur");
   EXPECT_THROW(filter->setValue(30, "inputRadius"), BWException);
   HostOverride host;

@@ -1,5 +1,5 @@
-// Perspective, lenses and uneven stretching. The pictures' colours are their own places, so a result tells where each
-// of its pixels came from.
+// Perspective, lens correction and uneven stretching. The colours of the test images are their own coordinates, so each
+// pixel of a result tells where it was read.
 #include "Mediary/DepthData.h"
 #include "Velorin/VLContext.h"
 #include "Velorin/VLRenderDestination.h"
@@ -14,7 +14,7 @@ constexpr LXRect kExtent{-20, 10, 160, 120};
 constexpr LXPoint kCenter{60, 70};
 constexpr float kScale = 256;
 
-// Stored on the way, so that a render has no more of it than the filter asks for.
+// The intermediate makes sure that a render has no more of the image than the filter asks for.
 Ref<VLImage> places(const LXRect& e = kExtent) {
   const Colors colors = [=](int x, int y) { return vec4{float(e.x + x) / kScale, float(e.y + y) / kScale, 0, 1}; };
   return picture(int(e.width), int(e.height), colors)
@@ -23,8 +23,8 @@ Ref<VLImage> places(const LXRect& e = kExtent) {
 }
 LXPoint placeOf(vec4 c) { return {c.x * kScale + 0.5, c.y * kScale + 0.5}; }
 
-// Each pixel of the rectangle, which is rendered in pieces, shows the place that `read` gives for it, or nothing when
-// that is outside the source. Those on its soft edge don't count.
+// Checks that each pixel of `rect` was read at the position that `read` returns, or is transparent if that lies outside
+// the source. The rectangle is rendered in tiles. Pixels on the source's soft edge don't count.
 void expectToRead(const Ref<VLImage>& image, const LXRect& rect, const PointMap& read, const LXRect& source = kExtent,
                   double tolerance = 0.3) {
   constexpr double kPiece = 47;
@@ -55,7 +55,8 @@ void expectToRead(const Ref<VLImage>& image, const LXRect& rect, const PointMap&
   }
 }
 
-// A floor under a pinhole camera: from (u, v) in the unit square to the picture, and back. Its horizon is y = 140.
+// A floor under a pinhole camera. onFloor maps the unit square to the image, and ofFloor maps back. The horizon is at y
+// = 140.
 LXPoint onFloor(double u, double v) { return {70 + (u - 0.4) * 150 / (1 + v), 140 - 120 / (1 + v)}; }
 LXPoint ofFloor(LXPoint p) {
   const double depth = 120 / (140 - p.y);
@@ -75,13 +76,14 @@ Ref<BWDictionary> with(Ref<BWDictionary> inputs, const char* key, Any value) {
   return inputs;
 }
 
-TEST(PerspectiveFilters, PutARectangleOnFourCorners) {
+TEST(PerspectiveFilters, MapARectangleToFourCorners) {
   constexpr LXRect kBounds{10, 20, 150, 60}, kShown{0, 10, 170, 80}, kPart{0, 30, 100, 50};
   const auto whole = places()->imageByApplyingFilter("VLPerspectiveTransform", corners(onFloor));
   EXPECT_EQ(whole->extent(), kBounds);
   expectToRead(whole, kBounds, [](LXPoint p) { return within(kExtent, ofFloor(p)); });
 
-  // What lies around the part is shown too, but within the corners' bounds only: also to one who reads beyond them.
+  // The area around the part is visible too, but only within the bounds of the corners, even if a filter reads beyond
+  // them.
   const auto part = places()->imageByApplyingFilter("VLPerspectiveTransformWithExtent",
                                                     with(corners(onFloor), "inputExtent", VLVector::box(kPart)));
   expectToRead(part->imageByCompositingOverImage(places({0, 200, 1, 1})), kShown,
@@ -89,9 +91,9 @@ TEST(PerspectiveFilters, PutARectangleOnFourCorners) {
   EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLPerspectiveTransform"));
 }
 
-// Much larger or smaller than it was, a picture on four corners ends as a turned one does: within a pixel, which shows
-// as much of it as it covers.
-TEST(PerspectiveFilters, EndWithinAPixel) {
+// A transformed image of any scale may end between pixels, like a rotated one. The alpha of an edge pixel is the area
+// that the image covers.
+TEST(PerspectiveFilters, AntialiasTheirEdges) {
   for (const int side : {3, 40, 900}) {
     const auto card = VLImage::redImage()->imageByCroppingToRect({7, -5, double(side), double(side)});
     const auto upright = corners([](double u, double v) { return LXPoint{10 + 90 * u, 20 + 60 * v}; });
@@ -112,8 +114,8 @@ TEST(PerspectiveFilters, EndWithinAPixel) {
   }
 }
 
-// Of labels a pixel shows one or nothing, also at the picture's edge.
-TEST(PerspectiveFilters, InventNoLabels) {
+// With nearest sampling, as for label images, each pixel shows one source pixel or nothing, also at the edges.
+TEST(PerspectiveFilters, DontMixLabels) {
   const auto land = VLImage::whiteImage()->imageByCroppingToRect({7, -5, 90, 70});
   const auto leaning = [] {
     return corners([](double u, double v) { return LXPoint{8.3 + 80 * u + 9 * v, 6.1 + (50 + 9 * u) * v}; });
@@ -141,8 +143,9 @@ TEST(PerspectiveFilters, InventNoLabels) {
   }
 }
 
-// A poster on a distant wall: fine print turns gray, wherever it lies. Labels, which have no mean, stay as they are.
-TEST(PerspectiveFilters, ShowAllThatASmallPixelCovers) {
+// A poster on a distant wall: a fine pattern turns gray everywhere. Labels, which use nearest sampling, aren't
+// averaged.
+TEST(PerspectiveFilters, AverageAllThatASmallPixelCovers) {
   const Colors fine = [](int x, int y) {
     const float light = float((x + y) & 1);
     return vec4{light, light, light, 1};
@@ -163,7 +166,7 @@ TEST(PerspectiveFilters, ShowAllThatASmallPixelCovers) {
   }
 }
 
-// The horizon of this card passes beside it, yet within its extent.
+// The horizon passes outside this card, but within its bounding box.
 TEST(PerspectiveFilters, ReduceAPlainCardWhoseHorizonIsNear) {
   const auto card = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 300, 210});
   const Ref<BWDictionary> leaning = {{"inputBottomLeft", LXPoint{40, 102}},
@@ -178,7 +181,7 @@ TEST(PerspectiveFilters, ReduceAPlainCardWhoseHorizonIsNear) {
   }
 }
 
-// Near places are single ones of the tile.
+// Near the camera, each pixel shows a single position of the tile.
 TEST(PerspectiveFilters, TileAFloor) {
   constexpr LXRect kTile{-20, 10, 16, 12};
   const auto floor = places(kTile)->imageByApplyingFilter("VLPerspectiveTile", corners(onFloor));
@@ -192,9 +195,9 @@ TEST(PerspectiveFilters, TileAFloor) {
       kTile, 0.5);
 }
 
-// The further off, the more of a tile each pixel covers, and shows: fine patterns turn gray, and at the horizon
-// whatever the tile holds is mixed. Labels, which have no mean, stay as they are.
-TEST(PerspectiveFilters, ShowMeansOfADistantFloor) {
+// The farther away, the more of the tile a pixel covers and averages. Fine patterns turn gray, and at the horizon the
+// whole tile is averaged. Labels, which use nearest sampling, aren't averaged.
+TEST(PerspectiveFilters, ShowAveragesOfADistantFloor) {
   const Colors fine = [](int x, int y) { return (x + y) & 1 ? vec4{1, 1, 1, 1} : vec4{}; };
   const Colors slope = [](int x, int y) { return vec4{float(x) / 300, float(y) / 200, 0, 1} * (x < 150 ? 0.5f : 1); };
   const auto floorOf = [](const Ref<VLImage>& tile) {
@@ -242,9 +245,9 @@ TEST(PerspectiveFilters, ACorrectionUndoesATransform) {
       [&](LXPoint p) { return within(kExtent, {p.x / width, p.y / height}); }, kExtent, 0.5);
 }
 
-// A page on the ground, in a picture that shows the ground up to its horizon and the sky. That reaches without bounds,
-// as does what a transform below reads; what is near is as sharp as ever.
-TEST(PerspectiveFilters, AreExactBeforeTheirHorizon) {
+// A page lies on the ground, in an image that shows the ground up to the horizon, and the sky. The ground and the
+// region of interest extend to infinity, but near parts must stay sharp.
+TEST(PerspectiveFilters, AreExactInFrontOfTheHorizon) {
   const auto onGround = [](double u, double v) { return LXPoint{60 + (u - 0.5) * 110 / (1 + v), 100 - 80 / (1 + v)}; };
   const auto inputs = corners(onGround);
   const LXRect page = places()->imageByApplyingFilter("VLPerspectiveCorrection", inputs)->extent();
@@ -281,8 +284,8 @@ TEST(PerspectiveFilters, ACorrectionGuessesItsSize) {
             LXRectOffset(kExtent, -10, -20));
 }
 
-// Wherever the corners lie within an opaque picture, at its own ones too.
-TEST(PerspectiveFilters, ACorrectionOfAnOpaquePictureIsOpaque) {
+// The corners may lie anywhere within the image, and may be its own.
+TEST(PerspectiveFilters, ACorrectionOfAnOpaqueImageIsOpaque) {
   const LXRect whole{0, 0, 160, 120};
   const auto picture = VLImage::redImage()->imageByCroppingToRect(whole);
   for (const double inset : {0.0, 7.3, 20.0}) {
@@ -295,7 +298,7 @@ TEST(PerspectiveFilters, ACorrectionOfAnOpaquePictureIsOpaque) {
 }
 
 TEST(PerspectiveFilters, CornersWithoutAreaGiveTheEmptyImage) {
-  // The first has three in a line.
+  // The first case has three corners in a line.
   for (const LXPoint p : {LXPoint{-7, 20}, onFloor(1, 1), {NAN, 0}, {0, INFINITY}})
     for (const char* name : {"VLPerspectiveTransform", "VLPerspectiveCorrection", "VLPerspectiveTile"}) {
       EXPECT_EQ(places()->imageByApplyingFilter(name, with(corners(onFloor), "inputTopLeft", vec(p))),
@@ -321,7 +324,7 @@ TEST(PerspectiveFilters, ShareOnePassWithColorFiltersOnTop) {
 TEST(Keystone, TurnsTheCamera) {
   for (const auto [focalLength, angle] : {std::pair{28.0, 0.3}, {8.0, -0.52}}) {  // the second passes the horizon
     const double f = focalLength * 200 / std::hypot(36, 24);
-    // Towards the first coordinate; the centre stays.
+    // Tilts along the first coordinate. The centre keeps its position.
     const auto tilted = [&](LXPoint d) {
       const double seen = std::atan(d.x / f + std::tan(angle)), before = seen - angle;
       return std::fabs(before) > 1.5 ? kNowhere
@@ -345,8 +348,8 @@ TEST(Keystone, TurnsTheCamera) {
   EXPECT_EQ(image->imageByApplyingFilter("VLKeystoneCorrectionVertical"), image) << "without corners";
 }
 
-// A wide lens that is turned far has some of its picture behind the horizon, or all of it.
-TEST(Keystone, ShowsWhatLiesBeforeTheHorizon) {
+// If the image of a wide-angle lens is tilted far, some of it lies behind the horizon, or all of it.
+TEST(Keystone, ShowsOnlyThePartInFrontOfTheHorizon) {
   constexpr double kLeastDepth = 0.05;
   for (const auto [pitch, yaw] : {std::pair{-0.9, 0.1}, {1.3, 0.4}, {-1.5, -0.5}, {1.8, 0.6}, {3.0, 0.0}}) {
     SCOPED_TRACE(pitch);
@@ -375,7 +378,7 @@ TEST(Keystone, ShowsWhatLiesBeforeTheHorizon) {
 }
 
 TEST(Keystone, MakesEdgesParallel) {
-  // A rectangle as a camera of 28 millimetres sees it from below and aside.
+  // A rectangle as a camera of 28 millimetres sees it from below and from the side.
   const auto leaning = [](double u, double v) {
     const LXPoint xz = turned({0.7 * u - 0.35, 0}, 0.2), yz = turned({0.5 * v - 0.25, xz.y}, 0.25);
     return kCenter + turned({xz.x, yz.x}, 0.05) * (129.4 / (1 + yz.y));
@@ -417,7 +420,7 @@ TEST(Straighten, TurnsAndFillsTheExtent) {
     SCOPED_TRACE(angle);
     const auto straight = image->imageByApplyingFilter("VLStraightenFilter", {{"inputAngle", angle}});
     EXPECT_EQ(straight->extent(), kExtent);
-    // The least enlargement at which all four corners come from within the picture.
+    // The smallest enlargement that leaves no empty corners.
     const LXPoint along = direction(angle), across = direction(angle + kPi / 2);
     double k = 0;
     for (const LXPoint p : cornersOf(kExtent))
@@ -431,18 +434,18 @@ TEST(Straighten, TurnsAndFillsTheExtent) {
             VLImage::emptyImage());
 }
 
-// Its first table has a narrow peak, which a region that looks at a few points would miss.
+// The first table has a narrow peak, which a region of interest computed from a few points would miss.
 Ref<RQCameraCalibrationData> calibration(std::vector<float> table = {0, 0, 0, 0.5f, 0, 0, -0.1f, -0.1f, 0.05f}) {
   return make<RQCameraCalibrationData>(RQCameraCalibrationData::Values{
       {{1, 0, 0, 0, 1, 0, 0, 0, 1}, {320, 240}, {}, {}, {140, 100}, std::move(table), {-0.2f, -0.2f}}});
 }
 
-TEST(LensCorrection, MovesPixelsAlongTheirRaysByItsTable) {
+TEST(LensCorrection, MovesPixelsRadiallyByItsTable) {
   const auto corrected = [](const Ref<VLImage>& image, const Ref<RQCameraCalibrationData>& data, bool inverse) {
     return image->imageByApplyingFilter("VLCameraCalibrationLensCorrection", {{"inputRQCameraCalibrationData", data},
                                                                               {"inputUseInverseLookUpTable", inverse}});
   };
-  // The calibration's picture at half its size, and a part of it at its own.
+  // The calibrated image at half its size, and a part of it at full size.
   for (const auto [extent, center] :
        {std::pair<LXRect, LXPoint>{{0, 0, 160, 120}, {70, 50}}, {{0, 0, 180, 180}, {140, 100}}}) {
     const std::vector<float> table = calibration()->values()[5];
@@ -459,7 +462,7 @@ TEST(LensCorrection, MovesPixelsAlongTheirRaysByItsTable) {
         corrected(places(extent), calibration(), true), extent, [&](LXPoint p) { return center + (p - center) * 0.8; },
         extent);
   }
-  // The same with more entries than a row of pixels can hold.
+  // A finer table, with more entries than a texture has columns, gives the same result.
   const auto image = places();
   const std::vector<float> table = calibration()->values()[5];
   std::vector<float> fine;
@@ -475,7 +478,7 @@ TEST(LensCorrection, MovesPixelsAlongTheirRaysByItsTable) {
   EXPECT_FALSE(image->imageByApplyingFilter("VLCameraCalibrationLensCorrection"));
 }
 
-TEST(LensCorrection, TakesTheCalibrationOfDepthDataWhenItHasNone) {
+TEST(LensCorrection, TakesTheCalibrationFromDepthDataIfItHasNone) {
   const auto photoWith = [](const Ref<RQCameraCalibrationData>& data) {
     uint8_t* bytes = nullptr;
     return VLImage::imageWithBitmapData(
@@ -501,7 +504,7 @@ TEST(Stretch, MovesRowsAndColumnsInAWave) {
 }
 
 TEST(StretchCrop, FillsItsSize) {
-  // For the target's long axis: `t` runs from -1 to 1 over it, and so does the result over the picture.
+  // Maps a position on the target's long axis to the image. Both run from -1 to 1.
   const auto eased = [](double t, double factor, double amount) {
     const double slope = factor / (1 + amount * (factor - 1));  // in the middle
     return slope * t / (1 + (slope - 1) * std::fabs(t));
@@ -534,7 +537,7 @@ TEST(StretchCrop, FillsItsSize) {
 }
 
 TEST(NinePart, KeepsTheCornersAndFillsTheMiddle) {
-  using Middle = double (*)(double from, double length, double growth);  // from its low end
+  using Middle = double (*)(double from, double length, double growth);  // `from` is the distance from the low end
   const Middle stretched = [](double d, double length, double growth) { return d * length / (length + growth); };
   const Middle tiled = [](double d, double length, double) { return std::fmod(d, length); };
   const Middle flipped = [](double d, double length, double growth) {
@@ -548,7 +551,7 @@ TEST(NinePart, KeepsTheCornersAndFillsTheMiddle) {
                {"VLNinePartStretched", {-5, 75}, stretched, stretched},
                {"VLNinePartTiled", {130, 75}, tiled, tiled},
                {"VLNinePartTiled", {130, 75}, tiled, flipped},
-               // A piece ends where a tile does, counted down from the top.
+               // The enlarged part ends exactly with a tile, counted down from the top.
                {"VLNinePartTiled", {0, 134}, tiled, flipped}};
   for (const auto& c : cases) {
     SCOPED_TRACE(bwFormat("%s by %g, %g", c.name, c.growth.x, c.growth.y));

@@ -1,4 +1,4 @@
-// The looks and the film grain, with the files that the build makes for them.
+// The photo effects and the film grain, with the files that the build generates for them.
 #include <set>
 
 #include "Basework/Process/Module.h"
@@ -46,7 +46,7 @@ TEST(PhotoEffects, HaveAFileForEveryVersion) {
   EXPECT_TRUE(log.has("inputCubeDimension must be from 2 through 128."));
 }
 
-TEST(PhotoEffects, OldHostsKeepTheirLooks) {
+TEST(PhotoEffects, OldApplicationsKeepTheirLooks) {
   expectSame(testPicture()->imageByApplyingFilter("VLPhotoEffectMono"), throughFile("VLPhotoEffectMono.2"));
   HostOverride old;
   old->current = false;
@@ -68,7 +68,7 @@ TEST(PhotoEffects, LookAsTheyAreNamed) {
   EXPECT_LT(warmth("Fade", kTan), 0.12);
 }
 
-TEST(PhotoEffects, BlendTwoCubesByADepthMapOfAnySizeAndPlace) {
+TEST(PhotoEffects, BlendTwoCubesByADepthMapOfAnySizeAndPosition) {
   const auto near = rendered(throughFile("VLPhotoEffect3DVivid.1"), kAll);
   const auto far = rendered(throughFile("VLPhotoEffect3DVividBG.1"), kAll);
   const auto image = testPicture()->imageByApplyingTransform({1, 0, 0, 1, 100, 200});
@@ -109,7 +109,7 @@ TEST(PhotoEffects, ShareACubeBetweenThreads) {
   });
 }
 
-TEST(PhotoGrain, AddsTheTileByTheSpeed) {
+TEST(PhotoGrain, AddsNoiseAccordingToTheISOSpeed) {
   const auto tile = BWData::withContentsOfFile(bwProductFile("looks/noiseImage.rgba"));
   ASSERT_EQ(tile->length(), 514u * 2080);
   const auto stored = [&](int x, int y, int channel) {
@@ -135,7 +135,7 @@ TEST(PhotoGrain, AddsTheTileByTheSpeed) {
   }
 }
 
-TEST(PhotoGrain, GetsStrongerWithTheSpeed) {
+TEST(PhotoGrain, GetsStrongerWithTheISOSpeed) {
   double last = 0;
   for (const double iso : {20, 50, 100, 200, 400, 800, 1600, 3200}) {
     const Picture p = rendered(flat(0.25f)->imageByApplyingFilter("VLPhotoGrain", {{"inputISO", iso}}), kAll);

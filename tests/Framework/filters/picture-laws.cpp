@@ -1,4 +1,4 @@
-// Laws about whole pictures that hold for every filter but those which say otherwise.
+// Rules that hold for the results of all filters, except for those that a test lists.
 #include "Velorin/VLFilter.h"
 #include "Velorin/VLVector.h"
 #include "filters/filter-kit.h"
@@ -23,7 +23,7 @@ std::string typeOf(const VLFilter& filter, const std::string& key) {
   const auto type = (*as<BWDictionary>((*filter.attributes())[key]))[kVLAttributeType];
   return type ? type->description() : "";
 }
-// With all places that its inputs name.
+// Moves the input images, and all positions and rectangles among the inputs.
 void move(VLFilter& filter, double dx, double dy) {
   changeImages(filter, [&](const Ref<VLImage>& image, int) {
     return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(dx, dy));
@@ -40,7 +40,7 @@ void move(VLFilter& filter, double dx, double dy) {
   }
 }
 
-// The filter as it is made, and with each of its sliders at either end.
+// The filter as `make` returns it, and with each of its sliders at either end.
 std::vector<Ref<VLFilter>> atTheEndsOfSliders(const std::function<Ref<VLFilter>()>& make) {
   std::vector<Ref<VLFilter>> all{make()};
   const auto attributes = all[0]->attributes();
@@ -57,13 +57,13 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::ranges::count(names, name);
 }
 
-// Opaque, and each pixel unlike its neighbours.
+// Opaque, and each pixel differs from its neighbours.
 vec4 photoAt(int x, int y) { return testColor(x, y) / testColor(x, y).w; }
 Ref<VLImage> photo(int shift) {
   return picture(kWidth, kHeight, [=](int x, int y) { return photoAt(x + shift, y); });
 }
 
-// Calls f(make) for each line of the showcase, where make() gives a filter with those settings.
+// Calls f(make) for each line of the showcase, where make() returns a filter with those settings.
 template <class F>
 void forEachVariant(const std::string& name, const F& f) {
   const showcase::Pictures pictures{photo(0), photo(7)};
@@ -78,7 +78,7 @@ bool alike(vec4 a, vec4 b) {
   const auto same = [](float u, float v) { return u == v || std::fabs(u - v) <= 0.02f * std::max(1.f, std::fabs(v)); };
   return same(a.x, b.x) && same(a.y, b.y) && same(a.z, b.z) && same(a.w, b.w);
 }
-// Of the pixels in the frame, how many are not as they should be.
+// Fails if more than `most` pixels of the frame are wrong.
 void expectAtMost(int most, const std::function<bool(int x, int y)>& isWrong) {
   int count = 0, firstX = 0, firstY = 0;
   for (int y = 0; y < kHeight; y++)
@@ -87,20 +87,21 @@ void expectAtMost(int most, const std::function<bool(int x, int y)>& isWrong) {
   EXPECT_LE(count, most) << "the first at " << firstX << ", " << firstY;
 }
 
-class PictureLaws : public testing::TestWithParam<std::string> {};
-INSTANTIATE_TEST_SUITE_P(, PictureLaws, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
+class ImageLaws : public testing::TestWithParam<std::string> {};
+INSTANTIATE_TEST_SUITE_P(, ImageLaws, testing::ValuesIn(showcase::allFilters()), [](auto& p) { return p.param; });
 
-// It looks as it does where it is part of a larger one, up to its border; alpha may fade only if the result grows.
-TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
+// An image of one colour looks the same up to its border as if it were part of a larger one. Alpha may only fade if the
+// result grows.
+TEST_P(ImageLaws, FlatImagesHaveNoFrame) {
   if (isOneOf(GetParam(),
-              {// These go by where a picture ends.
+              {// These depend on where an image ends.
                "RedEyeGradient", "SKFInnerBevelEmbossFilter", "SKFInnerGlowOrShadowFilter", "SKFOuterBevelEmbossFilter",
                "SKFShapeEffectBlur1", "VLBarsSwipeTransition", "VLDocumentEnhancer", "VLHeightFieldFromMask",
                "VLHistogramDisplayFilter", "VLIntegralImage", "VLPageCurlTransition", "VLPageCurlWithShadowTransition",
                "VLPaperWash", "VLVariableBoxBlur", "VLVignette",
-               // These move pixels, and show what lies beyond.
+               // These move pixels, and show the area beyond the edge.
                "VLBumpDistortionLinear", "VLCameraCalibrationLensCorrection", "VLDisplacementDistortion",
-               // These measure their blur in parts of the picture.
+               // These measure their blur in parts of the image.
                "VLDepthOfField", "VLFaceMaskApply", "VLPortraitBlur"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
@@ -124,19 +125,20 @@ TEST_P(PictureLaws, FlatPicturesHaveNoFrame) {
   });
 }
 
-// Pixels that are half the picture's show half of what a filter makes of whole ones, and a clamp repeats whole ones.
-TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
+// If the image covers half of a pixel, the pixel shows half of the filtered colour. A clamp repeats pixels that are
+// covered fully.
+TEST_P(ImageLaws, HalfCoveredEdgesStayHalfCovered) {
   constexpr const char* kFamilies[] = {"blur", "color", "halftone", "stylize"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
       isOneOf(GetParam(),
-              {// These show what a second picture has there, or end like it.
+              {// These show a second image there, or end like it.
                "VLBlendWithAlphaMask", "VLBlendWithBlueMask", "VLBlendWithMask", "VLBlendWithRedMask",
                "VLColorAbsoluteDifference", "VLColorCubesMixedWithMask", "VLMix",
-               // These give numbers that are no colours.
+               // Their results aren't colours.
                "VLHeightFieldFromMask", "VLIntegralImage", "VLLabDeltaE",
-               // These are about alpha, or whole pixels.
+               // These change alpha, or use whole pixels.
                "VLPremultiply", "VLSampleNearest", "VLUnpremultiply",
-               // These make pages, which end with whole pixels.
+               // These draw pages, which end with whole pixels.
                "VLComicEffect", "VLDocumentEnhancer", "VLPaperWash", "VLSingleChannelColorMap", "VLSpotColor"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
@@ -164,14 +166,14 @@ TEST_P(PictureLaws, HalfCoveredEdgesStayHalfCovered) {
   });
 }
 
-// More would take light from what the result is laid on, and less would add some.
-TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
-  if (isOneOf(GetParam(), {// Their results are numbers.
+// With alpha above 1 or below 0, compositing would darken or brighten the background.
+TEST_P(ImageLaws, AlphaIsBetween0And1) {
+  if (isOneOf(GetParam(), {// Their results aren't colours.
                            "RedEyeGradient", "VLAreaHistogram", "VLAreaLogarithmicHistogram", "VLIntegralImage",
                            "VLLabDeltaE", "VLLensModelCalculator",
                            // These add light.
                            "VLAdditionCompositing", "VLCopyMachineTransition", "VLPlusLighterCompositing",
-                           // These sharpen edges, those of the picture too.
+                           // These sharpen edges, also those of the image itself.
                            "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical",
                            "VLLanczosScaleTransform"}))
     return;
@@ -187,11 +189,11 @@ TEST_P(PictureLaws, AlphaIsFromClearToOpaque) {
   });
 }
 
-// Where a picture lies makes no difference, as long as all that a filter is told of lies there too.
-TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
+// If the images and all positions among the inputs move, the result only moves with them.
+TEST_P(ImageLaws, ResultsMoveWithTheirImages) {
   constexpr const char* kFamilies[] = {"blur", "color", "composite", "distortion", "halftone", "stylize", "transition"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
-      // The noise stays where it is, and so do the cells that it moves.
+      // The noise keeps its position, and so do the cells that it displaces.
       isOneOf(GetParam(), {"VLCrystallize", "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain", "VLPointillize"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
@@ -204,18 +206,18 @@ TEST_P(PictureLaws, ResultsMoveWithTheirPictures) {
   });
 }
 
-// No side of a thing is sharper, brighter or wider than the other.
-TEST_P(PictureLaws, PicturesOnTheirHeadsLookTheSame) {
+// A half turn of the images only turns the result, because these filters treat all directions alike.
+TEST_P(ImageLaws, ResultsTurnWithTheirImages) {
   constexpr const char* kFamilies[] = {"blur", "color"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
-      isOneOf(GetParam(), {// These are told a direction, by a second picture too.
+      isOneOf(GetParam(), {// These have a direction, some of them by a second image.
                            "VLColorMap", "VLConvolution5X5", "VLConvolutionRGB5X5", "VLConvolutionRGB9Horizontal",
                            "VLConvolutionRGB9Vertical",
-                           // This looks for edges between a pixel and those to the right and above.
+                           // This compares a pixel with those to the right and above.
                            "VLProSharpenEdges",
-                           // The noise stays where it is.
+                           // The noise keeps its position.
                            "VLDither", "VLPhotoEffect3DNoir", "VLPhotoGrain",
-                           // This goes by parts, of which the first begins in a corner.
+                           // This works in blocks, which are counted from a corner.
                            "VLContrastEnhancer"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
@@ -228,9 +230,9 @@ TEST_P(PictureLaws, PicturesOnTheirHeadsLookTheSame) {
   });
 }
 
-// What is no number, or without bounds, changes no pixel that another colour in its place would leave alone.
-TEST_P(PictureLaws, BrokenPixelsStayWithinTheReachOfAFilter) {
-  // These take a mean of all pixels, or go on from each that has changed.
+// A NaN or infinite pixel may only change those pixels that it would also change if it had another colour.
+TEST_P(ImageLaws, NaNAndInfinityDontSpread) {
+  // These average all pixels, or continue from each pixel that has changed.
   if (isOneOf(GetParam(), {"RedEyeRecolor", "VLBlurmapSmoothing", "VLNeuralisModelFilter"})) return;
   forEachVariant(GetParam(), [](const auto& make) {
     constexpr int kAtX = 40, kAtY = 30, kNear = 2;
@@ -262,13 +264,14 @@ bool changesColors(const std::string& name) {
   return std::ranges::count(kFamilies, showcase::linesOf(name)[0].family);
 }
 
-// A sun in a picture of high dynamic range follows white. To darken or colour a picture doesn't make it explode.
-TEST_P(PictureLaws, LightsStayInProportionToWhite) {
+// In HDR images, a light that is 8 times as bright as white stays in proportion to white when filters darken or tint
+// it.
+TEST_P(ImageLaws, LightsStayInProportionToWhite) {
   if (!changesColors(GetParam()) ||
-      isOneOf(GetParam(), {// These are curves, which their clients choose.
+      isOneOf(GetParam(), {// These are curves, which applications choose.
                            "VLColorCrossPolynomial", "VLColorPolynomial", "VLConvertLabToRGB", "VLGammaAdjust",
                            "VLSRGBToneCurveToLinear", "VLTavrinLogToLinear",
-                           // This takes a mask, whose white is the end.
+                           // This reads a mask, which is full at white.
                            "VLHeightFieldFromMask"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
@@ -286,15 +289,15 @@ TEST_P(PictureLaws, LightsStayInProportionToWhite) {
   });
 }
 
-// Sharpened pictures have pixels darker than black and brighter than white, of any hue. They look black and white, and
-// no filter turns one into the other.
-TEST_P(PictureLaws, DarkerThanBlackIsBlackAndBrighterThanWhiteWhite) {
+// Sharpened images have pixels darker than black and brighter than white, of any hue. They count as black and white,
+// and no filter may turn one into the other.
+TEST_P(ImageLaws, ColorsBeyondBlackAndWhiteCountAsBlackAndWhite) {
   if ((!changesColors(GetParam()) && showcase::linesOf(GetParam())[0].family != "interface") ||
       isOneOf(GetParam(),
-              {// These turn light into shadow, or show changes.
+              {// These invert the brightness, or show differences.
                "VLCannyEdgeDetector", "VLColorAbsoluteDifference", "VLColorInvert", "VLEdges", "VLEdgeWork",
                "VLGaborGradients", "VLMorphologyGradient", "VLMorphologyLaplacian", "VLSobelGradients",
-               // These mix channels or pixels with weights below 0, or are curves that their clients choose.
+               // These mix channels or pixels with negative weights, or are curves that applications choose.
                "VLColorControls", "VLColorPolynomial", "VLConvertLabToRGB", "VLConvolution3X3", "VLConvolution5X5",
                "VLConvolution9Horizontal", "VLConvolutionRGB3X3", "VLConvolutionRGB5X5", "VLConvolutionRGB7X7",
                "VLConvolutionRGB9Horizontal", "VLDepthOfField", "VLHueAdjust", "VLNoiseReduction", "VLSharpenLuminance",
@@ -318,18 +321,18 @@ TEST_P(PictureLaws, DarkerThanBlackIsBlackAndBrighterThanWhiteWhite) {
   });
 }
 
-// With edge pixels that go on for ever, a picture has the same middle, and none of it becomes clear.
-TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
+// If an image is clamped, its middle looks the same, and nothing becomes transparent.
+TEST_P(ImageLaws, ClampedImagesKeepTheirMiddleAndStayOpaque) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
-              {// These can't measure pictures without an end.
+              {// These need a finite extent.
                "VLCheapBilateral", "VLCircularWrap", "VLColorMap", "VLColorThresholdOtsu", "VLContrastEnhancer",
                "VLDocumentEnhancer", "VLDroste", "VLGlassDistortion", "VLIntegralImage", "VLLocalContrast",
                "VLLocalLightFilter", "VLPalettize", "VLPaperWash", "VLSingleChannelColorMap", "VLVariableBoxBlur",
                "VLVignette",
-               // These reach farther than to the middle.
+               // These read farther than from the edge to the middle.
                "VLBokehBlur", "VLBumpDistortion", "VLMotionBlur",
-               // These make something clear.
+               // These make parts transparent.
                "VLEdgeWork", "VLHeightFieldFromMask", "VLHoleDistortion", "VLLineOverlay", "VLMaskToAlpha", "VLOpacity",
                "VLPremultiply", "VLShadedMaterial", "VLSpotLight", "VLTorusLensDistortion", "VLUnpremultiply"}))
     return;
@@ -346,8 +349,9 @@ TEST_P(PictureLaws, ClampedPicturesKeepTheirMiddleAndStayOpaque) {
   });
 }
 
-// What a client's kernel makes of a picture ends with it, though it would make something of nothing too.
-TEST_P(PictureLaws, NegativesByAKernelEndWithTheirPicture) {
+// An application's kernel may return colours even for transparent pixels, but its image ends at the extent that was
+// given.
+TEST_P(ImageLaws, InvertingKernelsEndAtTheirExtent) {
   static const auto negative =
       VLColorKernel::kernelWithString("kernel vec4 negative(__sample s) { return vec4(1.0 - s.rgb, 1.0); }");
   forEachVariant(GetParam(), [&](const auto& make) {
@@ -364,16 +368,16 @@ TEST_P(PictureLaws, NegativesByAKernelEndWithTheirPicture) {
   });
 }
 
-// A filter draws nothing far from a cut-out, and what is clear has no colour that would show over another picture.
-TEST_P(PictureLaws, ClearPartsStayClear) {
+// Filters draw nothing far from a cut-out. Transparent pixels have no colour, because it would show in compositing.
+TEST_P(ImageLaws, TransparentPartsStayTransparent) {
   if (!changesColors(GetParam()) ||
       isOneOf(GetParam(),
-              {// These draw on a ground of their own.
+              {// These draw an opaque background.
                "VLCannyEdgeDetector", "VLComicEffect", "VLGaborGradients", "VLIntegralImage", "VLSingleChannelColorMap",
                "VLSobelGradients", "VLSpotColor",
-               // These draw pixels out, or repeat the picture.
+               // These stretch pixels, or repeat the image.
                "VLCircleSplashDistortion", "VLDroste", "VLLightTunnel", "VLMorphologyMaximum", "VLMotionBlur",
-               // These give numbers that are no colours, or sums without bounds.
+               // Their results aren't colours, or are sums without bounds.
                "VLConvolution3X3", "VLConvolution5X5", "VLConvolution9Horizontal", "VLConvolution9Vertical"}))
     return;
   const auto cutOut = [](const Ref<VLImage>& image, int) {
@@ -392,24 +396,24 @@ TEST_P(PictureLaws, ClearPartsStayClear) {
   });
 }
 
-// The colours of a picture, textured or flat, don't depend on how opaque it is.
-TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
+// The colours of an image, textured or flat, don't depend on its opacity.
+TEST_P(ImageLaws, OpacityDoesntChangeColors) {
   constexpr const char* kFamilies[] = {"blur", "color", "distortion", "halftone", "stylize", "tile", "transition"};
   if (!std::ranges::count(kFamilies, showcase::linesOf(GetParam())[0].family) ||
       isOneOf(GetParam(),
-              {// These give numbers that are no colours, or compare them.
+              {// Their results aren't colours, or compare colours.
                "VLCannyEdgeDetector", "VLEdgeWork", "VLGaborGradients", "VLHeightFieldFromMask", "VLLabDeltaE",
                "VLShadedMaterial", "VLSobelGradients",
-               // These lay one picture over the other, or light over both.
+               // These composite one image over the other, or add light to both.
                "VLBarsSwipeTransition", "VLCopyMachineTransition", "VLFlashTransition", "VLPageCurlTransition",
                "VLPageCurlWithShadowTransition", "VLRippleTransition", "VLSwipeTransition",
                // These print on white paper.
                "VLComicEffect", "VLSpotColor",
-               // These are about alpha, or squares of colours.
+               // These change alpha, or square the colours.
                "VLEdges", "VLMaskToAlpha", "VLPremultiply", "VLSingleChannelColorMap", "VLUnpremultiply"}))
     return;
   forEachVariant(GetParam(), [](const auto& make) {
-    // A sun shows through a veil, too.
+    // The last case is a light that is 16 times as bright as white, and nearly transparent.
     for (const auto [flat, light, opacity] : {std::tuple(false, 1.f, 0.5f), {true, 1.f, 0.5f}, {true, 16.f, 0.1f}}) {
       SCOPED_TRACE(bwFormat("%s, %g times as bright", flat ? "flat" : "textured", light));
       const auto result = [&](float alpha) {
@@ -433,8 +437,8 @@ TEST_P(PictureLaws, HalfOpaquePicturesLookHalfAsMuch) {
   });
 }
 
-// The same colour has the same effect in whatever space a client states it.
-TEST_P(PictureLaws, ColorsMeanTheSameInAnySpace) {
+// A colour has the same effect in any colour space.
+TEST_P(ImageLaws, ColorsMeanTheSameInAnySpace) {
   const auto matched = [](const Ref<VLFilter>& filter) {
     return Pixels(kWidth, kHeight, kVLFormatRGBAf).render(VLContext::context(), filter->outputImage());
   };
@@ -462,8 +466,8 @@ TEST_P(PictureLaws, ColorsMeanTheSameInAnySpace) {
   });
 }
 
-// Wherever its two pictures lie, and however large they are, in frames that are clear around them too.
-TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast) {
+// Both images may have any position and size, and may lie in larger transparent frames.
+TEST_P(ImageLaws, TransitionsBeginWithTheirSourceAndEndWithTheirTarget) {
   if (showcase::linesOf(GetParam())[0].family != "transition") return;
   constexpr LXRect kPlaces[] = {{10, 12, 40, 30}, {-20, 20, 110, 16}, {0, 0, 60, 48}, {70, -30, 20, 25}};
   constexpr LXRect kAround{-32, -40, 136, 100};
@@ -471,7 +475,7 @@ TEST_P(PictureLaws, TransitionsShowNothingButTheirSourceFirstAndTheirTargetLast)
     return photo(shift)->imageByClampingToExtent()->imageByCroppingToRect(r);
   };
   const auto frame = VLImage::clearImage()->imageByCroppingToRect(kAround);
-  // Bars end with the source. A roll lies beside both pictures in the end.
+  // Bars end with the source's extent. A curled page lies beside both images in the end.
   const bool bars = GetParam() == "VLBarsSwipeTransition", liesOnTarget = bars || GetParam().starts_with("VLPageCurl");
   forEachVariant(GetParam(), [&](const auto& make) {
     for (const LXRect& from : kPlaces)

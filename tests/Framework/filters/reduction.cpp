@@ -1,4 +1,4 @@
-// One pixel of many, against plain loops.
+// Filters that reduce a region to one pixel, or to one for each column or row, compared with plain loops.
 #include <algorithm>
 
 #include "filters/filter-kit.h"
@@ -40,7 +40,7 @@ constexpr int kWidth = 600, kHeight = 330;
 constexpr LXRect kRegions[] = {{0, 0, 1, 1},       {7, 9, 2, 2},           {0, 0, 5, 5},   {30, 40, 8, 8},
                                {0, 0, 100, 37},    {11, 3, 1, 300},        {5, 7, 300, 1}, {0.5, 0.5, 2, 2},
                                {590, 320, 50, 50}, {0, 0, kWidth, kHeight}};
-// The whole pixels of a region in lines: one of all, or a line for each column or row.
+// Returns the whole pixels of a region: all of them as one line, or a line for each column or row.
 enum class Lines { One, Columns, Rows };
 std::vector<std::vector<vec4>> linesOf(const LXRect& r, Lines kind) {
   std::vector<std::vector<vec4>> lines;
@@ -82,7 +82,7 @@ TEST(Reductions, EqualPlainLoops) {
     }
 }
 
-TEST(Reductions, OfNothingAndWithoutEndAreEmpty) {
+TEST(Reductions, OfEmptyAndInfiniteRegionsAreEmpty) {
   const auto image = picture(40, 30, colorAt);
   for (const std::string name :
        {"VLAreaAverage", "VLColumnAverage", "VLRowAverage", "VLAreaMaximum", "VLAreaMinMax", "VLAreaBoundsRed",
@@ -101,10 +101,10 @@ TEST(Reductions, OfNothingAndWithoutEndAreEmpty) {
 Ref<VLImage> patch(const vec4& color, const LXRect& r) {
   return picture(1, 1, [=](int, int) { return color; })->imageByClampingToExtent()->imageByCroppingToRect(r);
 }
-// What else a filter would make of it: a pixel that is read by a kernel has been stored.
+// Other filters read the result from an intermediate image, as here.
 Ref<VLImage> stored(const Ref<VLImage>& image) { return image->imageByInsertingIntermediate(); }
 
-TEST(Reductions, MeansKeepOnePixelAmongMillions) {
+TEST(Reductions, AveragesKeepOnePixelAmongMillions) {
   const LXRect all{0, 0, 2500, 1700};
   const auto one = patch({1, 0.5, 0, 1}, {2100, 900, 1, 1})->imageByCompositingOverImage(patch({}, all));
   for (const Renderer renderer : kRenderers) {
@@ -115,8 +115,8 @@ TEST(Reductions, MeansKeepOnePixelAmongMillions) {
   }
 }
 
-// So long a picture is read in many parts, of which one rectangle may hold several.
-TEST(Reductions, OfLongPicturesCountEveryPart) {
+// Such a long image is read in many parts, and one rectangle may contain several of them.
+TEST(Reductions, OfLongImagesCountEveryPart) {
   constexpr int kLength = 90'000;
   std::vector<float> values(kLength);
   for (size_t i = 0; i < values.size(); i++) values[i] = float(i / 1000) - 40;
@@ -129,7 +129,7 @@ TEST(Reductions, OfLongPicturesCountEveryPart) {
       SCOPED_TRACE(bwFormat("%s, %g wide", gray ? "gray" : "red", image->extent().width));
       expectRow(reduced(image, "VLAreaAverage", image->extent()), {colored(4.5)});
       expectRow(reduced(image, "VLAreaMinMax", image->extent()), {colored(-40), colored(49)});
-      // The parts are made of larger ones.
+      // Here each part also needs some pixels of its neighbours.
       const auto filtered = image->imageByClampingToExtent()->imageByApplyingFilter("VLMedianFilter");
       expectRow(reduced(filtered->imageByCroppingToRect(image->extent()), "VLAreaMinMax", image->extent()),
                 {colored(-40), colored(49)});
@@ -149,7 +149,7 @@ TEST(Reductions, FindTheBoundsOfTheRed) {
   const struct {
     LXRect region;
     std::vector<LXRect> red;
-    LXRect pixels;  // of the region
+    LXRect pixels;  // the region in whole pixels
   } cases[] = {
       {{0, 0, 8, 4}, {{2, 1, 1, 1}}, {2, 1, 1, 1}},
       {{10, -20, 101, 37}, {{10, -3, 2, 2}, {110, 16, 5, 5}, {0, -30, 300, 10}}, {0, 17, 101, 20}},
@@ -170,7 +170,7 @@ TEST(Reductions, FindTheBoundsOfTheRed) {
   }
 }
 
-TEST(Normalizing, StretchesTheStraightColorsOfTheRegion) {
+TEST(Normalizing, StretchesColorsThatArentPremultiplied) {
   // In the region red runs from 0.2 to 0.6, green from 0.5 to 0.25, and blue is flat.
   const auto straight = [](int x, int y) { return vec4{0.1f * float(x), 0.625f - 0.125f * float(y), 0.7f, 1}; };
   const auto alpha = [](int x, int y) { return (x + y) % 2 ? 1 : 0.25f; };
@@ -183,8 +183,8 @@ TEST(Normalizing, StretchesTheStraightColorsOfTheRegion) {
                 [=](int x, int y) { return vec4{float(x - 2) / 4, straight(x, y).y, 0.7f, 1} * alpha(x, y); });
 }
 
-// The least rounding of the extremes would be multiplied by 100000.
-TEST(Normalizing, LeavesNothingOfAFlatPicture) {
+// Rounding errors of the extremes would be multiplied by 100,000.
+TEST(Normalizing, TurnsAFlatImageBlack) {
   const LXRect all{0, 0, 30, 20};
   const auto source = picture(30, 20, [](int, int) { return vec4{0.7f, 0.7f, 0.7f, 1}; });
   for (const auto& flat : {source, source->imageByApplyingFilter("VLGammaAdjust", {{"inputPower", 2}})}) {
@@ -193,7 +193,7 @@ TEST(Normalizing, LeavesNothingOfAFlatPicture) {
   }
 }
 
-TEST(Centroids, AreTheMiddleOfTheRed) {
+TEST(Centroids, AreTheCenterOfTheRedPixels) {
   const auto black = patch({0, 1, 0, 1}, {-50, -50, 5000, 300});
   const auto with = [&](float red, const LXRect& r, const Ref<VLImage>& below) {
     return patch({red, 0, 0, 1}, r)->imageByCompositingOverImage(below);
@@ -208,7 +208,7 @@ TEST(Centroids, AreTheMiddleOfTheRed) {
       {with(1, {0, -3, 1, 1}, with(0.5, {3, -3, 1, 1}, black)), {-7.5, -60, 600, 99}, {1.5, -2.5}},
       {black, {10, 20, 100, 50}, {10, 20}},
       {far, {0, 0, 4000, 250}, {3001.5, 207.5}},
-      {far, LXRectInfinite, {3001.5, 207.5}},  // too wide for the bank
+      {far, LXRectInfinite, {3001.5, 207.5}},  // too wide for the kernel bank
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.region.width);
@@ -240,7 +240,7 @@ TEST(Centroids, AreRefinedAroundAPoint) {
     expectRow(refined(vec(3020.5, 20.5), c.mode, c.radius, c.minWeight), {{float(3020.5 + c.moved), 20.5, 0, 1}},
               5e-3f);
   }
-  // Step by step, each from the point of the one before.
+  // Each step starts from the point that the previous one found.
   const auto first = refined(vec(3020.5, 20.5), 0, 11, 0.01)->imageByClampingToExtent();
   expectRow(refined(refined(first, 0, 3.75, 0.01), 0, 3.25, 0.01), {{3027, 20.5, 0, 1}}, 5e-3f);
 

@@ -1,4 +1,4 @@
-// Blurs that work in short passes or on small copies, against the same steps in plain loops.
+// Blurs that work in short passes or on small copies, compared with the same steps in plain loops.
 #include <map>
 
 #include "blur-picture.h"
@@ -7,10 +7,10 @@ namespace VL {
 namespace {
 using namespace blurs;
 
-// Beyond it the last fade of an enlarged copy is cut off at the extent.
+// Outside this rectangle, the soft edge of an enlarged copy is cut off at the extent.
 constexpr LXRect kInside{-2, -2, kWidth + 4, kHeight + 4};
 
-// Each pixel is computed once.
+// Remembers the colours, so that each pixel is computed only once.
 Colors remembered(const Colors& colors) {
   return [=, known = std::make_shared<std::map<std::pair<int, int>, vec4>>()](int x, int y) {
     if (const auto found = known->find({x, y}); found != known->end()) return found->second;
@@ -20,7 +20,7 @@ Colors remembered(const Colors& colors) {
 Colors mixed(const Colors& a, const Colors& b, float share) {
   return [=](int x, int y) { return a(x, y) * (1 - share) + b(x, y) * share; };
 }
-// The pixel, and the four quarter turns of a place.
+// Averages a pixel, whose weight is `own`, and four positions around it. These are quarter turns of (dx, dy).
 Colors pinwheel(const Colors& colors, double dx, double dy, float own) {
   return remembered([=](int x, int y) {
     vec4 sum = colors(x, y) * own;
@@ -40,12 +40,12 @@ Colors enlarged(const Colors& colors, double factor) {
   return [=](int x, int y) { return between(colors, (x + 0.5) / factor, (y + 0.5) / factor); };
 }
 
-// Reads between pixels must mix them even where the picture asks for the nearest.
+// The blur must interpolate between pixels, even if the image is set to nearest sampling.
 Ref<VLImage> ofNearest(const char* name, const Ref<BWDictionary>& inputs) {
   return picture(kWidth, kHeight, colorAt)->imageBySamplingNearest()->imageByApplyingFilter(name, inputs);
 }
 
-TEST(CheapBlur, RunsItsPassesToATenth) {
+TEST(CheapBlur, RoundsItsPassesToTenths) {
   const auto passes = [](Colors colors, int count) {
     for (int i = 0; i < count; i++) {
       const double k = std::pow(1.4142, i) / 3;
@@ -79,7 +79,7 @@ TEST(CheatBlur, EnlargesASmallCopy) {
   }
 }
 
-// The picture halved so many times, and enlarged again.
+// The image halved `level` times, and enlarged again.
 Colors copyAt(int level) {
   Colors small = colorAt;
   for (int i = 0; i < level; i++)

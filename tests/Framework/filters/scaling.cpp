@@ -1,4 +1,4 @@
-// Scaled pictures against the sums that define them, over all pixels and in doubles.
+// Scaled images, compared with the weighted sums that define them.
 #include <numbers>
 
 #include "Velorin/VLContext.h"
@@ -31,7 +31,7 @@ Window cubic(double b, double c) {
            6;
   };
 }
-// The weights of the source's pixels from `first` on for one pixel of the result.
+// The weights of the source's pixels for one pixel of the result. They begin with pixel `first`.
 struct Weights {
   int first;
   std::vector<double> of;
@@ -53,7 +53,7 @@ vec4 weightedMean(const Weights& across, const Weights& down, const Colors& colo
   return sum;
 }
 
-TEST(Scaling, IsAWeightedMean) {
+TEST(Scaling, IsAWeightedAverage) {
   const struct {
     const char* name;
     Ref<BWDictionary> inputs;
@@ -64,7 +64,7 @@ TEST(Scaling, IsAWeightedMean) {
       {"VLLanczosScaleTransform", {{"inputScale", 0.5}}, 0.5, 0.5, lanczos(3)},
       {"VLLanczosScaleTransform", {{"inputScale", 0.7}}, 0.7, 0.7, lanczos(3)},
       {"VLLanczosScaleTransform", {{"inputScale", 0.5}, {"inputAspectRatio", 1.25}}, 0.625, 0.5, lanczos(3)},
-      // Going up it comes only near its window.
+      // Enlarged images only approximate the window.
       {"VLLanczosScaleTransform", {{"inputScale", 2.5}}, 2.5, 2.5, lanczos(2), 0.04f},
       {"VLLanczosScaleTransform", {{"inputScale", 1}, {"inputAspectRatio", 3}}, 3, 1, lanczos(2), 0.04f},
       {"VLBicubicScaleTransform", {{"inputScale", 0.5}}, 0.5, 0.5, cubic(0, 0.75)},
@@ -88,9 +88,9 @@ TEST(Scaling, IsAWeightedMean) {
   }
 }
 
-// The tables of the fixed ratios are samples of the window that the filter for any ratio computes. Their first pixel
-// lies on the first of the source, and not in the middle of those that it covers.
-TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
+// The tables of the fixed ratios are samples of the window that VLTavrinPellwrightScale computes. Their first pixel is
+// aligned with the first one of the source, and not centred on those that it covers.
+TEST(Scaling, ByFixedRatiosIsAWeightedAverageOfTheClampedImage) {
   const Window window = [](double x) {
     const double a = std::numbers::pi * x;
     return std::fabs(x) >= 3 ? 0 : x == 0 ? 1 : std::sin(a) / a * std::pow(std::cos(a / 8), 4);
@@ -106,7 +106,7 @@ TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
                {"VLTPW80Percent", 0.8},
                {"VLTavrinPellwrightScale", 0.5, false},
                {"VLTavrinPellwrightScale", 0.85, false}};
-  // Both are whole periods of every table; far from the origin floats have no room for thousandths.
+  // Both positions are multiples of every table's period. Far from the origin, floats can't hold thousandths.
   for (const int left : {-60, 60000})
     for (const auto& c : cases) {
       if (!c.fixed && left > 0) continue;
@@ -134,7 +134,8 @@ TEST(Scaling, BySmallFractionsIsAWeightedMeanOfTheClampedPicture) {
 }
 
 TEST(Scaling, ByMaximumTakesTheLargestOfItsPixels) {
-  // The source's pixels for one of the result: the two around its place, each of which was made by some halvings.
+  // Returns the range of source pixels for a pixel of the result: the two nearest ones, after the image was halved some
+  // times.
   const auto footprint = [](int pixel, double factor) {
     int block = 1;
     for (; factor <= 0.5; factor *= 2) block *= 2;
@@ -159,8 +160,8 @@ TEST(Scaling, ByMaximumTakesTheLargestOfItsPixels) {
   }
 }
 
-// However often it is halved, a picture stays where it is and keeps its brightness.
-TEST(Scaling, KeepsSmoothPictures) {
+// However often an image is halved, it keeps its position and its brightness.
+TEST(Scaling, KeepsSmoothImages) {
   const auto smooth = [](double x, double y) { return vec4{float(x / 1000), float(y / 900), 0.5f, 1}; };
   const auto image = picture(1000, 900, [=](int x, int y) { return smooth(x + 0.5, y + 0.5); });
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
@@ -171,8 +172,8 @@ TEST(Scaling, KeepsSmoothPictures) {
           [&](int x, int y) { return smooth((x + 0.5) / s, (y + 0.5) / s); }, 6e-3f);
 }
 
-// Not even where a pixel of the result is only partly theirs, which a file without alpha would show as a dark line.
-TEST(Scaling, LeavesEdgesSolid) {
+// Edge pixels are opaque, even if the image covers them only in part. In files without alpha they would be a dark line.
+TEST(Scaling, KeepsEdgesOpaque) {
   const Colors white = [](int, int) { return vec4{1, 1, 1, 1}; };
   const auto image = picture(kWidth, kHeight, white);
   for (const auto [scale, aspect] : {std::pair{0.03, 1.0}, {0.333, 1}, {0.5, 1.7}, {0.77, 1}, {0.6, 2.3}, {1.31, 1}}) {
@@ -187,7 +188,7 @@ TEST(Scaling, LeavesEdgesSolid) {
   expectPicture(soft, soft->extent(), white, 1e-3f);
 }
 
-// Weights below 0 leave more than the whole of it beside its edge.
+// Negative weights make colours and alpha overshoot beside an edge.
 TEST(Scaling, ByLanczosKeepsTheColorOfACutout) {
   const auto image = picture(kWidth, kHeight, [](int x, int y) {
     return x > 15 && x < 45 && y > 10 && y < 30 ? vec4{0.25f, 0.5f, 0.125f, 1} : vec4{};
@@ -200,7 +201,7 @@ TEST(Scaling, ByLanczosKeepsTheColorOfACutout) {
   }
 }
 
-TEST(Scaling, GivesTheExtent) {
+TEST(Scaling, HasTheExpectedExtent) {
   const auto image = picture(100, 100, [](int, int) { return vec4{1, 1, 1, 1}; });
   const double nan = std::numeric_limits<double>::quiet_NaN();
   const struct {
@@ -235,14 +236,14 @@ TEST(Scaling, GivesTheExtent) {
   }
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform", "VLMaximumScaleTransform"}) {
     EXPECT_EQ(image->imageByApplyingFilter(name), image);
-    EXPECT_TRUE(image->imageByApplyingFilter(name, {{"inputScale", nan}})) << "comes to an end";
+    EXPECT_TRUE(image->imageByApplyingFilter(name, {{"inputScale", nan}})) << "must not hang";
     EXPECT_TRUE(LXRectIsInfinite(
         image->imageByClampingToExtent()->imageByApplyingFilter(name, {{"inputScale", 0.3}})->extent()));
   }
 }
 
-// Also for factors that are floats.
-TEST(Scaling, GivesNoColumnTooMany) {
+// Rounding errors of a scale, such as those of floats, must not add a column.
+TEST(Scaling, AddsNoColumnByRounding) {
   const auto same = source();
   EXPECT_EQ(same->imageByApplyingFilter("VLLanczosScaleTransform", {{"inputScale", 1.000005}}), same);
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
@@ -254,8 +255,8 @@ TEST(Scaling, GivesNoColumnTooMany) {
       }
 }
 
-// Each pass reads some pixels beyond the edge, which a thousand times the size would be many pictures.
-TEST(Scaling, ComputesLittleMoreThanThePictureForOnePixel) {
+// Each pass reads some pixels beyond the edge. At a 300th of the size, these could be many times the image.
+TEST(Scaling, RendersLittleMoreThanTheImageForOnePixel) {
   const auto image = picture(300, 300, colorAt);
   for (const char* name : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
     for (const auto& source : {image, image->imageByClampingToExtent()})
@@ -271,8 +272,8 @@ TEST(Scaling, ComputesLittleMoreThanThePictureForOnePixel) {
       }
 }
 
-// No more of it is in memory at a time than a render may hold, though the result alone would be one small tile.
-TEST(Scaling, MakesSmallCopiesOfHugePicturesInTiles) {
+// The source must be rendered in tiles that fit the memory, even if the result fits into one tile.
+TEST(Scaling, ReducesHugeImagesInTiles) {
   const auto passes = [](double side) {
     const auto board = VLFilter::filterWithName("VLCheckerboardGenerator")->outputImage();
     const auto small = board->imageByCroppingToRect({0, 0, side, side})

@@ -10,7 +10,7 @@ namespace {
 
 constexpr LXRect kBox{4, 6, 50, 30}, kAround{-10, -10, 80, 60};
 
-// From the outline of the box with such corners; negative inside.
+// The distance from the outline of the box, whose corners are rounded by `radius`. Negative inside.
 double distanceFromBox(double x, double y, double radius, double inset = 0) {
   const double dx = std::fabs(x - 29) - (25 - inset - radius), dy = std::fabs(y - 21) - (15 - inset - radius);
   return std::hypot(std::max(dx, 0.0), std::max(dy, 0.0)) + std::min(std::max(dx, dy), 0.0) - radius;
@@ -18,7 +18,7 @@ double distanceFromBox(double x, double y, double radius, double inset = 0) {
 double box(double x, double y, double radius, double inset = 0) {
   return unit(0.5 - distanceFromBox(x, y, radius, inset));
 }
-// The box, each of whose edges has this profile from outside to inside.
+// The box with soft edges. `edge` returns the coverage for a distance inside an edge.
 double softBox(double x, double y, double (*edge)(double inside)) {
   return edge(x - 4) * edge(54 - x) * edge(y - 6) * edge(36 - y);
 }
@@ -39,7 +39,7 @@ TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
        {{"inputCenter", vec(20, 15)}, {"inputRadius", 5}, {"inputEdgeBlur", 0}},
        [](double x, double y) { return double(std::hypot(x - 20, y - 15) < 5); },
        {15, 10, 10, 10}},
-      // No edge is narrower than none.
+      // A negative edge blur counts as 0.
       {"VLCircleGenerator",
        {{"inputCenter", vec(20, 15)}, {"inputRadius", 5}, {"inputEdgeBlur", -1}},
        [](double x, double y) { return double(std::hypot(x - 20, y - 15) < 5); },
@@ -74,7 +74,7 @@ TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
       {"VLRoundedRectangleStrokeGenerator",
        {{"inputExtent", VLVector::box(kBox)}, {"inputWidth", 4}, {"inputRadius", 0}},
        [](double x, double y) { return box(x, y, 0) - box(x, y, 0, 4); }},
-      // Lines that meet leave no speck between them.
+      // If the stroke is so wide that its inner sides meet, they leave no gap.
       {"VLRoundedRectangleStrokeGenerator",
        {{"inputExtent", VLVector::box(kBox)}, {"inputWidth", 17}},
        [](double x, double y) { return box(x, y, 10); }},
@@ -89,8 +89,8 @@ TEST(Shapes, CoverWhatLiesInsideTheirOutlines) {
   }
 }
 
-// Where both edges of a bar are near, each takes some of its light away.
-TEST(Shapes, ThinBarsAreBlurredLikeAnyPicture) {
+// The bar is so thin that the blurs of both edges overlap.
+TEST(Shapes, ThinBarsAreBlurredLikeAnyImage) {
   const auto bar = outputOf(
       "VLBlurredRectangleGenerator",
       {{"inputExtent", VLVector::box({-60, 0, 120, 4})}, {"inputSigma", 6}, {"inputColor", VLColor::whiteColor()}});
@@ -98,7 +98,7 @@ TEST(Shapes, ThinBarsAreBlurredLikeAnyPicture) {
   expectPicture(bar, {-5, 1, 10, 2}, [=](int, int) { return vec4{cover, cover, cover, cover}; }, 0.02f);
 }
 
-TEST(Shapes, RectanglesWithoutEdgesAreNothingOrEverything) {
+TEST(Shapes, MayBeEmptyOrInfinite) {
   const VLImage* empty = VLImage::emptyImage().get();
   for (const char* name :
        {"VLRoundedRectangleGenerator", "VLBlurredRectangleGenerator", "VLRoundedRectangleStrokeGenerator"}) {
@@ -117,8 +117,8 @@ double distanceFromSegment(double x, double y, const VLVector& s) {
   return std::hypot(x - s.X() - along * dx, y - s.Y() - along * dy);
 }
 
-// Opaque lines merge where they meet, and so do the half-transparent ones of one batch. Batches of these lie over each
-// other.
+// Opaque lines merge where they meet, and so do half-transparent lines of one batch. Several half-transparent batches
+// are composited over each other.
 TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
   const struct {
     std::vector<int> batches;
@@ -158,7 +158,7 @@ TEST(Mesh, DrawsAnyNumberOfLinesInBatches) {
   }
 }
 
-// Also where they cross, and where long ones lie among short ones.
+// The order doesn't matter where lines cross, or where long lines lie among short ones.
 TEST(Mesh, OpaqueLinesLookTheSameInAnyOrder) {
   std::vector<Ref<VLVector>> segments;
   for (int n = 0; n < 300; n++) {
@@ -177,8 +177,8 @@ TEST(Mesh, OpaqueLinesLookTheSameInAnyOrder) {
   EXPECT_EQ(differences(drawn(3), wide, 0).first, "");
 }
 
-// A live chart.
-TEST(Mesh, SeldomNeedsANewProgramAsItGrows) {
+// A live chart gets a further line with each frame.
+TEST(Mesh, SeldomCompilesAProgramAsItGrows) {
   const auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
   const SettingOverride programs("VL_PRINT_PROGRAM", "1"), file("VL_LOG_FILE", "stderr");
   auto mesh = make<BWArray>();
@@ -222,7 +222,7 @@ TEST(TextGenerators, DrawTheirTextScaledAndPadded) {
   EXPECT_NEAR(text(20, 2, 0)->extent().width, 2 * plain.width, 2);
   EXPECT_NEAR(text(40, 1, 0)->extent().width, 2 * plain.width, 5);
 
-  // The mean of the ink.
+  // The average colour of the ink.
   const auto inkOf = [](const Ref<VLImage>& image) {
     vec4 mean;
     VLContext::context()->render(meanOver(image, image->extent()), &mean, sizeof mean, {0, 0, 1, 1}, ::kVLFormatRGBAf,
@@ -244,7 +244,7 @@ TEST(TextGenerators, DrawTheirTextScaledAndPadded) {
   }
 }
 
-TEST(TextGenerators, GiveNothingWithoutATextOfTheirKind) {
+TEST(TextGenerators, ReturnNilWithoutATextOfTheRightType) {
   LogCapture log;
   EXPECT_FALSE(outputOf("VLTextImageGenerator", {{"inputText", ""}}));
   EXPECT_FALSE(outputOf("VLTextImageGenerator", {{"inputText", "a"}, {"inputScaleFactor", 0}}));

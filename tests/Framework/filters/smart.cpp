@@ -57,8 +57,8 @@ TEST(SmartTone, FollowsItsCurves) {
                 ->digest());
 }
 
-// Gray goes through each curve in its order, and white that is to be lifted stays white.
-TEST(SmartTone, NoCurveTurnsOver) {
+// The curves keep the order of grays, and positive amounts keep white.
+TEST(SmartTone, NoCurveFalls) {
   const auto ramp = picture(256, 1, [](int x, int) {
     const float v = float(x) / 255;
     return vec4{v * v, v * v, v * v, 1};
@@ -105,7 +105,7 @@ TEST(SmartColor, FollowsItsCurves) {
                });
 }
 
-TEST(SmartBlackAndWhite, WeighsHues) {
+TEST(SmartBlackAndWhite, WeightsHues) {
   expectColors("VLSmartBlackAndWhite", 0.5,
                {
                    {{{"inputStrength", 0}}, kSky, {0.38, 0.38, 0.38}},
@@ -143,7 +143,7 @@ TEST(LocalLight, FollowsItsCurves) {
                });
 }
 
-TEST(LocalLight, MapsHaveTheirFirstRowOnTopAndMustFitTheirSizes) {
+TEST(LocalLight, MapsBeginWithTheTopRowAndMustFitTheirSize) {
   const std::vector<uint8_t> bytes{255, 0, 0, 255, 51, 102, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
   const auto prepared = [&](size_t length, double width, double height, const Ref<VLImage>& guide = nullptr) {
     return VLFilter::filterWithName("VLLocalLightMapPrepare",
@@ -158,7 +158,7 @@ TEST(LocalLight, MapsHaveTheirFirstRowOnTopAndMustFitTheirSizes) {
   });
   EXPECT_TRUE(LXRectEqualToRect(prepared(18, 0, 7)->extent(), {0, 0, 3, 3}));
   EXPECT_TRUE(LXRectEqualToRect(prepared(18, 3, 3, testPicture())->extent(), testPicture()->extent()));
-  EXPECT_EQ(prepared(16, 2, 4)->digest(), prepared(16, 2, 4)->digest());  // or it is enlarged again for each render
+  EXPECT_EQ(prepared(16, 2, 4)->digest(), prepared(16, 2, 4)->digest());  // else each render enlarges it again
   EXPECT_FALSE(prepared(0, 0, 0));
   EXPECT_FALSE(prepared(17, 0, 0));
   EXPECT_FALSE(prepared(18, -3, -3));
@@ -176,7 +176,7 @@ TEST(SmartFilters, ReturnTheInputWhenThereIsNothingToDo) {
   for (const auto& [name, inputs] : cases) EXPECT_EQ(image->imageByApplyingFilter(name, inputs), image) << name;
 }
 
-// In levels of sRGB.
+// The average difference in 8-bit sRGB levels.
 double meanDifference(const Ref<VLImage>& a, const Ref<VLImage>& b) {
   static const auto& context = *new Ref<VLContext>(VLContext::context());
   const auto bytesOf = [](const Ref<VLImage>& image) {
@@ -191,7 +191,7 @@ double meanDifference(const Ref<VLImage>& a, const Ref<VLImage>& b) {
   return sum / (256 * 256 * 3);
 }
 
-TEST(SmartFilters, CubesStandInForTheChains) {
+TEST(SmartFilters, CubesApproximateTheFilterChains) {
   const struct {
     const char *name, *slider, *setting;
   } filters[] = {{"VLSmartToneFilter", "inputBrightness", "VL_SMART_TONE_USE_CUBE"},

@@ -1,4 +1,4 @@
-// Bloom, ink lines, spot colours, the tilted lens, reliefs and the spot light, against their formulas.
+// Bloom, line drawings, spot colours, depth of field, height fields and the spot light, compared with their formulas.
 #include "Velorin/VLColor.h"
 #include "blur-picture.h"
 #include "core/host.h"
@@ -14,9 +14,9 @@ vec4 channelwise(vec4 a, vec4 b, float (*f)(float, float)) {
 vec3 straight(vec4 c) { return vec3{c.x, c.y, c.z} / std::max(c.w, 1e-5f); }
 float unit(double v) { return float(std::clamp(v, 0.0, 1.0)); }
 
-TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfPictureAndBlur) {
+TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfImageAndBlur) {
   const Picture blur = rendered(filtered("VLGaussianBlur", {{"inputRadius", 3}}), kRect);
-  // What is clear glows with the bright parts, and isn't dark.
+  // Bright parts glow into transparent ones, but transparent pixels don't count as dark.
   const auto glowing = [&](int x, int y) { return channelwise(colorAt(x, y), blur.at(x, y), fmaxf); };
   const auto darkened = [&](int x, int y) {
     const vec4 c = colorAt(x, y), b = blur.at(x, y);
@@ -34,7 +34,7 @@ TEST(Stylize, BloomAndGloomMoveTowardsTheBrighterOrDarkerOfPictureAndBlur) {
   EXPECT_EQ(VLFilter::filterWithNameSetDefaults("VLGloom", true)->valueForKey("inputIntensity")->doubleValue(), 1);
 }
 
-TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
+TEST(Stylize, LineOverlayDrawsLinesAtSteepGradients) {
   const auto lines = filtered("VLLineOverlay", {{"inputNRNoiseLevel", 0},
                                                 {"inputNRSharpness", 0},
                                                 {"inputEdgeIntensity", 0.5},
@@ -54,7 +54,7 @@ TEST(Stylize, LineOverlayInksWhereTheColoursAreSteep) {
   for (const auto& [level, ink] : {std::pair{0.07, 0.f}, {0, 1.f}})
     expectPicture(stripes->imageByApplyingFilter("VLLineOverlay", {{"inputNRNoiseLevel", level}}), {6, 6, 12, 12},
                   [&](int, int) { return vec4{0, 0, 0, ink}; });
-  // Nor are there lines where all is brighter than white.
+  // Areas that are brighter than white have no lines either.
   const auto lights = picture(24, 24, [](int x, int y) { return vec4{9, 3 + float(x * y % 5), 3, 1}; });
   expectPicture(lights->imageByApplyingFilter("VLLineOverlay"), {0, 0, 24, 24}, [](int, int) { return vec4{}; });
 }
@@ -83,7 +83,7 @@ TEST(Stylize, SpotColoursAreLaidOverWhiteInTheirOrder) {
     }
     return inside(kPicture, x, y) ? vec4{1, 1, 1, 1} + (paper - vec4{1, 1, 1, 1}) * colorAt(x, y).w : vec4{};
   });
-  // No edge is harder than a hard one.
+  // A contrast above 1 counts as 1.
   const auto withContrast = [&](double contrast) {
     inputs->set("inputContrast1", contrast);
     return filtered("VLSpotColor", inputs);
@@ -105,7 +105,7 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
         return vec4{print.x, print.y, print.z, 1};
       },
       2e-2f);
-  // An orange lamp is as orange as a screen shows it.
+  // Colours brighter than white count as the colours that a screen shows.
   const auto lamp = [](float red) {
     return rendered(
         picture(24, 24, [=](int, int) { return vec4{red, 0.6f, 0.4f, 1}; })->imageByApplyingFilter("VLComicEffect"),
@@ -115,10 +115,10 @@ TEST(Stylize, ComicEffectHasLinesOverPrintedSpotColours) {
   EXPECT_EQ(lamp(3).at(12, 7), lamp(1).at(12, 7));
 }
 
-TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine) {
+TEST(Stylize, DepthOfFieldBlursByTheDistanceFromItsLine) {
   const Picture sharp = rendered(
       filtered("VLColorControls", {{"inputSaturation", 1.5}})->imageByApplyingFilter("VLUnsharpMask"), kPicture);
-  // The blurs know nothing of what lies around the picture.
+  // The blurs repeat the edge pixels.
   const auto blurred = [](double radius) {
     return rendered(picture(kWidth, kHeight, colorAt)
                         ->imageByClampingToExtent()
@@ -146,8 +146,8 @@ TEST(Stylize, DepthOfFieldGoesFromSharpThroughTwoBlursWithTheDistanceFromItsLine
                 [](int, int) { return vec4{}; });
 }
 
-TEST(Stylize, HeightFieldIsTheMaskBlurredAndCutAgainAndAgain) {
-  // An edge without an end, so that one row tells all.
+TEST(Stylize, HeightFieldBlursAndMasksRepeatedly) {
+  // An infinitely long vertical edge, so that all rows are equal.
   constexpr int kLength = 120, kEdge = 50;
   const auto maskAt = [](int x) { return x >= kEdge ? 1.0 : 0.0; };
   std::vector<double> field(kLength);
@@ -187,7 +187,7 @@ TEST(Stylize, ShadedMaterialLooksUpTheNormal) {
   EXPECT_FALSE(filtered("VLShadedMaterial", nullptr));
 }
 
-// On a wide slope, whose heights hardly differ from pixel to pixel.
+// On a wide slope, neighbouring heights hardly differ, so that rounding errors would show as steps.
 TEST(Stylize, ShadedHeightFieldsAreAsSmoothAsTheirMasks) {
   const auto mask = picture(
       200, 200, [](int x, int y) { return std::hypot(x - 99.5, y - 99.5) < 90 ? vec4{1, 1, 1, 1} : vec4{0, 0, 0, 1}; });
@@ -221,7 +221,7 @@ TEST(Stylize, SpotLightFallsOffWithTheAngleFromItsAxis) {
     expectPicture(dark, kRect, [](int, int) { return vec4{}; });
 }
 
-TEST(Stylize, SettingsWithoutEffectGiveThePictureItself) {
+TEST(Stylize, SettingsWithoutEffectReturnTheInput) {
   const std::tuple<const char*, const char*, double> cases[] = {{"VLBloom", "inputRadius", 0.1},
                                                                 {"VLGloom", "inputIntensity", -1},
                                                                 {"VLDepthOfField", "inputRadius", 0},
@@ -234,7 +234,7 @@ TEST(Stylize, SettingsWithoutEffectGiveThePictureItself) {
   const auto source = testPicture();
   for (const auto& [name, key, value] : cases) {
     EXPECT_EQ(source->imageByApplyingFilter(name, {{key, value}}), source) << name;
-    // Without a picture only the crystals answer one, which is empty.
+    // Without an input, VLCrystallize returns the empty image, and all others nil.
     EXPECT_EQ(VLFilter::filterWithName(name)->outputImage(),
               name == std::string("VLCrystallize") ? VLImage::emptyImage() : nullptr)
         << name;

@@ -1,4 +1,4 @@
-// Sums of boxes, against plain loops over doubles.
+// Sums over boxes of pixels, compared with plain loops in doubles.
 #include <algorithm>
 
 #include "filters/filter-kit.h"
@@ -7,7 +7,7 @@
 namespace VL {
 namespace {
 
-// Half floats hold all values.
+// Half floats hold all of these values exactly.
 vec4 noiseAt(int x, int y) {
   const auto value = [&](int k) { return float((x * (37 + k) + y * (91 - k) + x * y % 13) % 256) / 256; };
   return {value(0), value(4), value(10), 1 - value(16) / 2};
@@ -19,7 +19,7 @@ Ref<VLImage> grays(int width, int height, const std::function<float(int x, int y
   return picture(width, height, [=](int x, int y) { return vec4{f(x, y), f(x, y), f(x, y), 1}; });
 }
 
-// Pixels that the box cuts count with the part that is inside.
+// Pixels that the box covers in part count with that part.
 vec4 sumOf(const LXRect& box) {
   double sum[4] = {};
   for (int y = int(box.y); y < LXRectGetMaxY(box); y++)
@@ -35,7 +35,7 @@ vec4 blurredAt(int x, int y, double radius, const LXRect& all) {
   return sumOf(LXRectIntersection(box, all)) / float(box.width * box.height);
 }
 
-TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
+TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyTile) {
   const auto cut = picture(60, 70, noiseAt)->imageByCroppingToRect({5, 3, 31, 50});
   const auto table = moved(cut, -20, 7)->imageByApplyingFilter("VLIntegralImage");
   ASSERT_EQ(table->extent(), LXRectMake(-15, 10, 31, 50));
@@ -44,8 +44,9 @@ TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyPiece) {
   EXPECT_FALSE(VLImage::redImage()->imageByApplyingFilter("VLIntegralImage"));
 }
 
-TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
-  // Two blocks of the table and a bit across, exactly one up. The radii end early, and are half transparent.
+TEST(VariableBoxBlur, IsTheAverageOfEachPixelsBox) {
+  // The width is two blocks of the table and a bit, the height exactly one. The map of radii is smaller than the image,
+  // and half transparent.
   constexpr LXRect kAll{0, 0, 131, 64};
   const auto luma = [](int x, int y) { return float((std::min(x, 99) + 3 * y) % 16) / 8; };
   const auto radii = grays(100, 64, luma)->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}});
@@ -68,7 +69,7 @@ TEST(VariableBoxBlur, IsTheMeanOfEachPixelsBox) {
             image);
 }
 
-TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
+TEST(VariableBoxBlur, StripsOfTallImagesFitTogether) {
   constexpr LXRect kAll{0, 0, 70, 1100};
   const auto blurred = picture(70, 1100, noiseAt)
                            ->imageByApplyingFilter("VLVariableBoxBlur",
@@ -76,7 +77,7 @@ TEST(VariableBoxBlur, StripsOfTallPicturesFitTogether) {
   expectPicture(blurred, kAll, [&](int x, int y) { return blurredAt(x, y, 1.75, kAll); });
 }
 
-TEST(VariableBoxBlur, OfBoxesWithoutAnEndThePictureIsNoPart) {
+TEST(VariableBoxBlur, InfiniteBoxesMakeTheImageTransparent) {
   const auto blurred = picture(20, 9, noiseAt)
                            ->imageByApplyingFilter("VLVariableBoxBlur", {{"inputRadiusImage", VLImage::whiteImage()},
                                                                          {"inputScale", HUGE_VAL}});
@@ -96,7 +97,7 @@ TEST(VariableBoxBlur, WorksInEachFormat) {
 }
 
 TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
-  // One pixel reaches over all the picture, so the table does too.
+  // The box of one pixel covers the whole image, so the table must as well.
   constexpr LXRect kAll{0, 0, 2000, 1000};
   const auto radii =
       moved(grays(3, 1, [](int x, int) { return x == 1 ? 3000.f : 1; }), 1950, 0)->imageByClampingToExtent();
@@ -109,7 +110,7 @@ TEST(VariableBoxBlur, KeepsSmallBoxesAmongMillionsOfPixels) {
   EXPECT_NEAR(p.at(1951, 950).x, 0.498 * 2000 * 1000 / (6001.0 * 6001), 1e-4);
 }
 
-// Or a render would hold all of a large picture for each of its tiles.
+// Otherwise a render would need all of a large image for each of its tiles.
 TEST(VariableBoxBlur, ReadsNoFurtherThanItsLargestBox) {
   constexpr LXRect kAll{0, 0, 1000, 800}, kPiece{400, 300, 20, 10};
   const auto image = VLImage::redImage()->imageByCroppingToRect(kAll);

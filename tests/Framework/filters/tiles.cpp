@@ -1,5 +1,5 @@
-// A tile is known by a part of the picture and by the moves that leave it the same: each point shows the one point of
-// that part to which such moves take it.
+// Each pattern is described by one cell of the image, and by the moves that map the pattern onto itself. A pixel shows
+// the position in that cell to which these moves lead.
 #include <numbers>
 
 #include "warps.h"
@@ -21,8 +21,8 @@ Move step(Place by) {
   return [=](Place p) { return p + by; };
 }
 
-// The corners go round counter-clockwise. Beyond each edge lies a copy, which its move brings back; without moves the
-// edges are mirrors.
+// The corners are in counter-clockwise order. Beyond each edge lies a copy of the cell, from which the edge's move
+// leads back. Without moves, the edges are mirrors.
 struct Pattern {
   std::vector<Place> corners;
   std::vector<Move> moves = {};
@@ -43,7 +43,7 @@ struct Pattern {
   }
 };
 
-// Patterns are given with their centre at 0 and a cell's edge from there to 1.
+// Patterns have their centre at 0, and an edge of their cell leads from there to 1.
 const Place kUnit = std::polar(kWidth, kAngle);
 Move placed(const Move& fold) {
   return [=](Place p) { return kCenter + fold((p - kCenter) / kUnit) * kUnit; };
@@ -78,7 +78,7 @@ TEST(Tiles, HaveTheSymmetryOfTheirNames) {
     expectPicture(places()->imageByApplyingFilter(name, lattice(0.05)), {-200, 300, 8, 8},
                   [](int, int) { return placeColor({21.5, 33.5}); });
   }
-  // Their base has no pattern, but a colour for cells that are no larger than a pixel.
+  // The base class has no pattern, but shows one colour if the cells are no larger than a pixel.
   EXPECT_FALSE(places()->imageByApplyingFilter("VLTile2Filter", lattice()));
   expectPicture(places()->imageByApplyingFilter("VLTile2Filter", lattice(0.9)), {-200, 300, 8, 8},
                 [](int, int) { return placeColor({21.5, 33.5}); });
@@ -114,7 +114,7 @@ TEST(Tiles, EachMirrorOfATriangleDarkens) {
                   const float light = float(std::pow(decay, crossings));
                   return vec4{light, light, light, 1};
                 }});
-  // Countless mirrors that add light leave what is clear as it is.
+  // With a decay above 1, each of countless mirrors adds light. Transparent pixels stay transparent all the same.
   expectPicture(
       places()->imageByApplyingFilter("VLTriangleKaleidoscope",
                                       {{"inputPoint", LXPoint{-300, -300}}, {"inputSize", 0.01}, {"inputDecay", 1.2}}),
@@ -133,10 +133,10 @@ TEST(Tiles, Kaleidoscope) {
   const auto extent = [](Place center) {
     return testPicture(100, 100)->imageByApplyingFilter("VLKaleidoscope", {{"inputCenter", vector(center)}})->extent();
   };
-  EXPECT_EQ(extent({50, 50}), (LXRect{-8, -8, 116, 116}));  // the wedge leaves the picture after 57.7 pixels
+  EXPECT_EQ(extent({50, 50}), (LXRect{-8, -8, 116, 116}));  // the wedge leaves the image after 57.7 pixels
   EXPECT_TRUE(LXRectIsEmpty(extent({150, 150})));
 
-  // Thin wedges meet the picture's edge between its pixels.
+  // Thin wedges cross the image's edge between pixels.
   const auto thin =
       picture(40, 30, [](int, int) { return vec4{1, 1, 1, 1}; })
           ->imageByApplyingFilter("VLKaleidoscope",
@@ -147,7 +147,7 @@ TEST(Tiles, Kaleidoscope) {
   for (int y = 0; y < 50; y++) EXPECT_EQ(page.at(38, y).w, 0) << y;
 }
 
-// A picture longer than any texture is a tile like others, also where its ends meet.
+// An image that is longer than any texture is tiled like others, also where its ends meet.
 TEST(Tiles, OfAnyLength) {
   constexpr int kLength = 40000;
   const auto level = [](int i) { return vec4{float((i % kLength + kLength) % kLength) / kLength, 0.5f, 0.25f, 1}; };
@@ -160,7 +160,7 @@ TEST(Tiles, OfAnyLength) {
           across ? LXRect{double(from), 0, 16, 5} : LXRect{0, double(from), 5, 16},
           [&](int x, int y) { return level(across ? x : y); }, 1e-3f);
   }
-  // Of one that is longer than anybody would live to see, the ends meet as well.
+  // The ends also meet if the tile is 200 million pixels wide.
   const vec4 first{1, 0, 0, 1}, last{0, 0, 1, 1};
   const auto endless = picture(2, 2, [&](int x, int y) {
                          return x + y ? last : first;
@@ -169,7 +169,7 @@ TEST(Tiles, OfAnyLength) {
                 [&](int x, int y) { return x < 0 || y < 0 ? last : first; });
 }
 
-// Copies that are smaller than the tile show the mean of what they leave out, and meet without a seam.
+// Copies that are smaller than the tile show averages of its pixels, and meet without a seam.
 TEST(Tiles, SmallCopies) {
   const auto tiled = [](const Ref<VLImage>& tile, double scale, double angle) {
     LXAffineTransform m = LXAffineTransformMakeRotation(angle);
@@ -184,7 +184,7 @@ TEST(Tiles, SmallCopies) {
       expectPicture(tiled(checks, scale, angle), {-20, -20, 40, 40}, [](int, int) { return vec4{0.5f, 0, 0.5f, 1}; });
       expectPicture(tiled(white, scale, angle), {-20, -20, 40, 40}, [](int, int) { return vec4{1, 1, 1, 1}; });
     }
-  // Each in its place: copies of 100 x 50 pixels and a little more as such of 10 x 5.
+  // All copies have their exact position. They are 10.1 pixels wide.
   const auto halves = picture(101, 51, [](int x, int) { return x < 50 ? vec4{1, 0, 0, 1} : vec4{0, 0, 1, 1}; });
   const auto small = rendered(
       Renderer::Software,
@@ -235,11 +235,11 @@ TEST(Tiles, WrapMirror) {
       {"VLWrapMirror", nullptr, [&](Place p) { return Place(fold(p.real(), -20, 100), fold(p.imag(), 10, 100)); }});
   const auto image = testPicture(100, 50), wrapped = image->imageByApplyingFilter("VLWrapMirror");
   EXPECT_EQ(wrapped->extent(), (LXRect{-100, -50, 300, 150}));
-  // With the pixels around, since a warp may mix them in.
+  // Includes the neighbouring pixels, which bilinear sampling may read.
   EXPECT_EQ(wrapped->regionOfInterestForImage(image, {90, 40, 30, 30}), (LXRect{79, 29, 21, 21}));
 }
 
-// A picture that ends between pixels has no seam beside its mirror image, nor has one that is moved there later.
+// An image that ends between pixels has no seam beside its mirror image, nor has one that is moved there later.
 TEST(Tiles, MirrorsShowNoSeam) {
   const auto whole = VLImage::whiteImage()->imageByCroppingToRect({0, 0, 40, 30});
   const LXAffineTransform between{0.87, 0, 0, 0.91, 3, 2};
@@ -260,7 +260,7 @@ TEST(Tiles, MirrorsShowNoSeam) {
       EXPECT_GT(inside.width * inside.height, 1.3 * e.width * e.height);
       expectPicture(shown, inside, [](int, int) { return vec4{1, 1, 1, 1}; });
     }
-    // Away from the mirror it ends as it does elsewhere.
+    // If the image ends before the mirror, the gap stays transparent.
     expectPicture(mirrored(LXRectGetMaxX(e) + 3, 9, 0), {LXRectGetMaxX(e) + 1, 9, 4, 4},
                   [](int, int) { return vec4{}; });
   }

@@ -1,4 +1,4 @@
-// Transitions: where they begin and end, what they show on the way, and which pixels they ask for.
+// Transitions: how they begin and end, what they show in between, and their regions of interest.
 #include <numbers>
 #include <random>
 
@@ -13,7 +13,7 @@ using std::numbers::pi;
 constexpr int kWidth = 90, kHeight = 60;
 constexpr LXRect kFrame{0, 0, kWidth, kHeight}, kAround{-12, -12, kWidth + 24, kHeight + 24};
 
-// Smooth, so that a place that is a little off gives a colour that is a little off. Clear outside.
+// Smooth, so that a small offset changes the colour only a little. Transparent outside.
 Colors slopes(float blue, int width = kWidth, int height = kHeight) {
   return [=](int x, int y) {
     if (x < 0 || y < 0 || x >= width || y >= height) return vec4{};
@@ -21,7 +21,7 @@ Colors slopes(float blue, int width = kWidth, int height = kHeight) {
   };
 }
 const Colors sourceAt = slopes(0), targetAt = slopes(1), backAt = slopes(0.5f);
-// Clear in its middle.
+// Transparent in its middle.
 vec4 glossAt(int x, int y) {
   x = std::clamp(x, 0, 20), y = std::clamp(y, 0, 20);
   const float a = float(std::abs(x - 10) + std::abs(y - 10)) / 40;
@@ -33,7 +33,7 @@ vec4 mixed(vec4 a, vec4 b, double k) { return a * float(1 - k) + b * float(k); }
 vec4 over(vec4 upper, vec4 lower) { return upper + lower * (1 - upper.w); }
 vec4 shaded(vec4 c, double k) { return {float(c.x * k), float(c.y * k), float(c.z * k), c.w}; }
 
-// Over the frame, with every image that it needs.
+// Applies a transition to the frame, with all images that it needs.
 Ref<VLImage> transition(const char* name, double time, const Ref<BWDictionary>& inputs = nullptr) {
   const auto filter = VLFilter::filterWithName(name, {{"inputTime", time}});
   const Ref<BWDictionary> usual = {{"inputImage", picture(kWidth, kHeight, sourceAt)},
@@ -78,8 +78,8 @@ TEST(Transitions, GoFromTheSourceToTheTarget) {
   }
 }
 
-// So that no frame of a film jumps: fine details, colours beyond white and outside the gamut, an odd width, and all
-// between clear and opaque.
+// Videos must not jump when a transition begins or ends. The images have fine details, colours beyond white and outside
+// the gamut, an odd width, and all levels of alpha.
 TEST(Transitions, BeginAndEndWithoutAJump) {
   constexpr int width = kWidth - 1;
   const auto speckled = [](int seed, bool veiled) -> Colors {
@@ -97,7 +97,7 @@ TEST(Transitions, BeginAndEndWithoutAJump) {
       const Colors from = speckled(0, veiled), to = speckled(2, veiled);
       const Ref<BWDictionary> inputs = {{"inputImage", picture(width, kHeight, from)},
                                         {"inputTargetImage", picture(width, kHeight, to)}};
-      if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // where its first spark is
+      if (name == "VLFlashTransition") inputs->set("inputCenter", vec(-50, -50));  // else its first spark shows
       const bool liesOnTarget = name == "VLBarsSwipeTransition" || name.starts_with("VLPageCurl");
       expectPicture(transition(name.data(), 1e-6, inputs), {0, 0, width, kHeight},
                     [&](int x, int y) { return liesOnTarget ? over(from(x, y), to(x, y)) : from(x, y); });
@@ -106,7 +106,7 @@ TEST(Transitions, BeginAndEndWithoutAJump) {
   }
 }
 
-// A title has nothing around it, and a small picture nothing beside it.
+// The target shows around a title, and beside a small image.
 TEST(Transitions, PagesAndBarsLieOnTheTarget) {
   const auto title = VLImage::yellowImage()->imageByCroppingToRect({30, 20, 30, 20});
   const auto page = title->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect(kFrame));
@@ -121,8 +121,8 @@ TEST(Transitions, PagesAndBarsLieOnTheTarget) {
   EXPECT_EQ(transition("VLBarsSwipeTransition", 0.3, {{"inputTargetImage", large}})->extent(), kFrame);
 }
 
-// What lies beyond the rectangle that it crosses is rolled up only later.
-TEST(PageCurl, GoesOnAfterItsEnd) {
+// Parts of the page outside the transition's extent are rolled up after time 1.
+TEST(PageCurl, ContinuesAfterTime1) {
   const auto wide = picture(600, 40, [](int, int) { return vec4{1, 0, 0, 1}; });
   for (const char* name : {"VLPageCurlTransition", "VLPageCurlWithShadowTransition"}) {
     const auto at = [&](double time, int x) {
@@ -136,7 +136,7 @@ TEST(PageCurl, GoesOnAfterItsEnd) {
   }
 }
 
-TEST(BarsSwipe, CrossesThePicturesWhereverTheyAre) {
+TEST(BarsSwipe, CrossesTheImagesAtAnyOrigin) {
   const auto at = [](const Ref<VLImage>& image, double x, double y) {
     return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
   };
@@ -155,7 +155,7 @@ TEST(BarsSwipe, CrossesThePicturesWhereverTheyAre) {
         [&](int x, int y) { return half.at(x - 400, y - 300); }, 6e-3f);
     expectPicture(swiped(1, at(source, 400, 300), at(target, 400, 300)), {400, 300, kWidth, kHeight},
                   [&](int x, int y) { return targetAt(x - 400, y - 300); });
-    // A plain colour has no end, and takes no time of its own.
+    // A plain colour is infinite, but doesn't make the transition longer.
     const auto plain = VLImage::imageWithColor(orange());
     const Picture toPlain = rendered(swiped(0.5, source, plain->imageByCroppingToRect(kFrame)), kFrame),
                   fromPlain = rendered(swiped(0.5, plain->imageByCroppingToRect(kFrame), target), kFrame);
@@ -164,14 +164,14 @@ TEST(BarsSwipe, CrossesThePicturesWhereverTheyAre) {
   }
 }
 
-TEST(Transitions, HaveRoomForBothPicturesFromTheStart) {
+TEST(Transitions, HaveTheExtentOfBothImagesFromTheStart) {
   const auto larger = picture(kWidth + 20, kHeight + 10, targetAt);
   for (const char* name : {"VLSwipeTransition", "VLCopyMachineTransition", "VLModTransition", "VLRippleTransition",
                            "VLFlashTransition", "VLPageCurlTransition"})
     EXPECT_EQ(transition(name, 0, {{"inputTargetImage", larger}})->extent(), larger->extent()) << name;
 }
 
-TEST(Transitions, DoWithoutAnImageWhereTheyCan) {
+TEST(Transitions, WorkWithASingleImageWherePossible) {
   const Ref<BWDictionary> noSource = {{"inputImage", BWNull::null()}},
                           noTarget = {{"inputTargetImage", BWNull::null()}};
   expectPicture(transition("VLDissolveTransition", 0.25, noTarget), kAround,
@@ -188,7 +188,7 @@ TEST(Transitions, DoWithoutAnImageWhereTheyCan) {
                transition("VLPageCurlWithShadowTransition", 0, noSource));
 }
 
-TEST(Transitions, ImagesWithoutEndAreCutToTheRectangle) {
+TEST(Transitions, InfiniteImagesAreCroppedToTheExtent) {
   const auto tint = VLImage::imageWithColor(orange());
   const struct {
     const char *name, *key;
@@ -202,16 +202,16 @@ TEST(Transitions, ImagesWithoutEndAreCutToTheRectangle) {
     EXPECT_EQ(differences(rendered(transition(name, 0.6, {{key, tint}}), kAround), cut).first, "");
     EXPECT_FALSE(transition(name, 0.6, {{key, tint}, {"inputExtent", VLVector::box(LXRectZero)}}));
   }
-  // The bellows unfold from one height to the other.
+  // The folds change from one image's height to the other's, so both must be finite.
   for (const char* key : {"inputImage", "inputTargetImage"})
     EXPECT_FALSE(transition("VLAccordionFoldTransition", 0, {{key, tint}})) << key;
 }
 
-// What each shows at some time, worked out for its settings in the table below.
+// The expected colours of each transition, with its time and settings in the table below.
 
 vec4 disintegration(double x, double y) {
   const auto mask = [&](double dx, double dy) { return between(sourceAt, x + dx, y + dy).x; };
-  // The mask's border is no slope.
+  // The mask's border doesn't count as a slope.
   const double slope =
       std::max(x < 1 ? 0 : std::fabs(mask(-1, 0) - mask(0, 0)), y < 1 ? 0 : std::fabs(mask(0, -1) - mask(0, 0))) +
       0.001;
@@ -220,14 +220,14 @@ vec4 disintegration(double x, double y) {
                unit((0.4 - mask(0, 0)) / slope + 0.4));
 }
 
-// Downwards, and 20 high: of its way from above y = 60 to below y = 0 it has gone 32.
+// The band is 20 high and moves down. It has gone 32 of its way from above y = 60 to below y = 0.
 vec4 swipe(double x, double y) {
   const double done = unit((y - 28) / 20);
   return mixed(mixed(between(sourceAt, x, y), between(targetAt, x, y), done), kOrange,
                0.8 * (1 - std::fabs(2 * done - 1)));
 }
 
-// A bar of 30 whose right side is at `front`.
+// A bar that is 30 wide, and whose right side is at `front`.
 vec4 copier(double x, double y, double front, bool returns) {
   const double behind = unit((front - x) / 30), fromLeadingSide = returns ? 1 - behind : behind;
   const double light = 1.3 * std::min(fromLeadingSide / 0.17, (1 - fromLeadingSide) / 0.83);
@@ -237,7 +237,7 @@ vec4 copier(double x, double y, double front, bool returns) {
   return lit;
 }
 
-// Nine of them from the right, sliding up; the last needs the root of 61 / 10 to leave with its edge.
+// Nine bars slide up, one after the other from the right. The last one needs a time of √6.1 to leave the image.
 vec4 bars(double x, double y) {
   const double moving = std::max(0.4 * (8 + std::sqrt(6.1)) - std::floor((kWidth - x) / 10), 0.0);
   return over(between(sourceAt, x, y - 10 * moving * moving), between(targetAt, x, y));
@@ -258,7 +258,7 @@ vec4 ripple(double x, double y) {
   const double thirds = (away - (0.4 * (std::hypot(59.5, 39.5) + 45) - 45)) / 15;
   const double height = thirds < 1 ? eased(thirds) : thirds < 2 ? 1 - 2 * eased(thirds - 1) : eased(thirds - 2) - 1;
   const double px = height * dx / away, py = height * dy / away;
-  // Beyond their common border both pictures repeat it.
+  // Beyond their common border, both images repeat their edge pixels.
   const auto endless = [](const Colors& colors) {
     return [colors](int i, int j) { return colors(std::clamp(i, 0, kWidth - 1), std::clamp(j, 0, kHeight - 1)); };
   };
@@ -284,7 +284,7 @@ Ref<BWDictionary> accordionInputs(double bottom) {
           {"inputFoldShadowAmount", 0.8}};
 }
 
-// A roll of radius 12 that moves at an angle of 0.5 and has gone half of its way.
+// A page curl with a radius of 12, which moves at an angle of 0.5 and has gone half of its way.
 struct Roll {
   Roll(double x, double y) : x(x), y(y), u((0.5 * (kWidth * c + kHeight * s + 12) - x * c - y * s) / 12) {}
   static constexpr double c = 0.8775825618903728, s = 0.479425538604203;
@@ -325,7 +325,7 @@ vec4 paperCurl(double x, double y, bool printed, double shadowAmount) {
   return over(over(sheen * back.w, back), over(shadow, over(front, between(targetAt, x, y))));
 }
 
-TEST(Transitions, FollowTheirFormulasOnTheWay) {
+TEST(Transitions, FollowTheirFormulasInBetween) {
   const auto back = picture(kWidth + 30, kHeight, [](int x, int y) { return x < kWidth ? backAt(x, y) : kOrange; });
   const auto rolled = [](const Ref<BWDictionary>& inputs) {
     inputs->addEntriesFrom(*BWDictionary::of({{"inputAngle", 0.5}, {"inputRadius", 12}}));
@@ -357,7 +357,7 @@ TEST(Transitions, FollowTheirFormulasOnTheWay) {
       {"VLModTransition", 0.5, {{"inputRadius", 25}, {"inputCompression", 40}}, holes},
       {"VLRippleTransition", 0.4, {{"inputWidth", 20}, {"inputScale", -6}}, ripple},
       {"VLAccordionFoldTransition", 0.25, accordionInputs(8), [](double x, double y) { return accordion(x, y, 8); }},
-      // The row that fills the band lies inside the picture.
+      // The row that fills the band lies inside the image.
       {"VLAccordionFoldTransition", 0.25, accordionInputs(0), [](double x, double y) { return accordion(x, y, 0.5); }},
       {"VLPageCurlTransition", 0.5, rolled({{"inputBacksideImage", back}}),
        [](double x, double y) { return curl(x, y, true); }, false},
@@ -379,9 +379,8 @@ TEST(Transitions, FollowTheirFormulasOnTheWay) {
   }
 }
 
-// Where a transition says that it needs no pixels of its source, any others do as well.
-// The last rows of a large roll were drawn out over it.
-TEST(Transitions, LeaveTheTargetAsItIsBehindTheRoll) {
+// The last rows of a page with a large radius must not be stretched over the target.
+TEST(Transitions, LargePageCurlsDontCoverTheTarget) {
   for (const char* name : {"VLPageCurlTransition", "VLPageCurlWithShadowTransition"})
     for (const double time : {0.55, 0.65}) {
       const Ref<BWDictionary> inputs = {{"inputAngle", pi / 2}, {"inputRadius", 150}};
@@ -391,7 +390,8 @@ TEST(Transitions, LeaveTheTargetAsItIsBehindTheRoll) {
     }
 }
 
-TEST(Transitions, AskForAllThatATileShows) {
+// Pixels outside the region of interest may have any colour, such as green, without any effect on the tile.
+TEST(Transitions, HaveSufficientRegionsOfInterest) {
   constexpr int kSide = 1024;
   const auto flat = [](const Ref<VLImage>& color, double height) {
     return color->imageByCroppingToRect({0, 0, kSide, height});
@@ -438,7 +438,7 @@ TEST(Transitions, AskForAllThatATileShows) {
       const auto unasked = flat(VLImage::greenImage(), c.image->extent().height);
       inputs->set(c.key, asked->imageByCompositingOverImage(unasked)->imageByInsertingIntermediate(false));
 
-      // In the middle of a larger piece, whose own region reaches further.
+      // The expected tile is the middle of a larger one, which has a larger region of interest.
       const Picture got = blankPicture(tile), expected = blankPicture(LXRectInset(tile, -64, -64));
       renderInto(got, context, transition(c.name, time, inputs));
       renderInto(expected, context, image);

@@ -1,4 +1,4 @@
-// Checks a filter that only moves pixels against a formula for the place that each point shows.
+// Checks filters that only move pixels. A formula tells the source position of each position in the result.
 #pragma once
 #include <complex>
 
@@ -10,7 +10,7 @@ namespace VL::warps {
 using Place = std::complex<double>;
 inline Ref<VLVector> vector(Place p) { return VLVector::vectorWithValues({p.real(), p.imag()}); }
 
-// A picture away from the origin whose red and green tell the place, also between its pixels.
+// An image away from the origin. Its red and green are the coordinates, also between pixels.
 inline constexpr LXRect kExtent{-20, 10, 120, 90};
 inline vec4 placeColor(Place p) { return {float(p.real() + 20) / 128, float(p.imag() - 10) / 128, 0.5f, 1}; }
 inline Ref<VLImage> places() {
@@ -18,7 +18,7 @@ inline Ref<VLImage> places() {
       ->imageByApplyingTransform(LXAffineTransformMakeTranslation(kExtent.x, kExtent.y));
 }
 inline Place clamped(Place p) { return {std::clamp(p.real(), -19.5, 99.5), std::clamp(p.imag(), 10.5, 99.5)}; }
-// What is read there, with the picture's soft edge.
+// The colour at a position, including the image's soft edge.
 inline vec4 colorAt(Place p) {
   const Place inside = clamped(p), beyond = p - inside;
   return placeColor(inside) *
@@ -29,7 +29,7 @@ struct Warp {
   const char* name;
   Ref<BWDictionary> inputs;
   std::function<Place(Place)> source;
-  // Of the colour, for filters that darken, clear or crop.
+  // The part of the colour that remains, for filters that darken, crop or make transparent.
   std::function<vec4(Place)> share = [](Place) { return vec4{1, 1, 1, 1}; };
 };
 inline vec4 withinExtent(Place p) {
@@ -38,7 +38,8 @@ inline vec4 withinExtent(Place p) {
 
 inline constexpr LXRect kShown{-90, -60, 260, 230};
 
-// Every piece of the result asks for all that it shows of the picture, and lies in the extent if it shows any.
+// The region of interest of each tile must contain all pixels that the tile shows. The extent must contain all tiles'
+// visible pixels.
 inline void expectRegionsToHold(const Warp& warp, const Ref<VLImage>& input, const Ref<VLImage>& output) {
   int missed = 0, cut = 0;
   for (const int size : {5, 23, 65})
@@ -58,7 +59,7 @@ inline void expectRegionsToHold(const Warp& warp, const Ref<VLImage>& input, con
           }
       }
   EXPECT_EQ(cut, 0) << "pixels lie outside the extent";
-  EXPECT_EQ(missed, 0) << "pixels read outside their piece's region";
+  EXPECT_EQ(missed, 0) << "pixels read outside their tile's region";
 }
 
 inline uint64_t passesBelowColorFilter(const Warp& warp) {
@@ -74,7 +75,7 @@ inline void expectWarp(const Warp& warp) {
   SCOPED_TRACE(std::string(warp.name) + " " + warp.inputs->description());
   const auto input = places(), output = input->imageByApplyingFilter(warp.name, warp.inputs);
   ASSERT_TRUE(output);
-  // Only whole pixels of the extent: a crop softens the others.
+  // Only pixels that lie in the extent entirely, because a crop makes the others soft.
   const LXRect whole = LXRectInset(output->extent(), 1, 1);
   for (const Renderer renderer : kRenderers) {
     const Picture p = rendered(renderer, output, kShown);
@@ -83,7 +84,7 @@ inline void expectWarp(const Warp& warp) {
       if (LXRectContainsPoint(whole, {at.real(), at.imag()})) return colorAt(warp.source(at)) * warp.share(at);
       return LXRectIntersectsRect(output->extent(), {double(x), double(y), 1, 1}) ? p.at(x, y) : vec4{};
     };
-    // A quarter of a pixel; the few that lie on a cut of the pattern may fall on either side.
+    // The tolerance is a quarter of a pixel. A few pixels on the borders of a pattern may fall on either side.
     const Differences d = differences(p, expected, 2e-3f);
     EXPECT_LE(d.count, 5) << nameOf(renderer) << " " << d.first;
   }

@@ -20,7 +20,8 @@ Ref<Node> SampleModeNode::append_to_tree(Ref<Node> child, SampleMode mode) {
     const Affine m = affine->transform();
     return make<AffineNode>(append_to_tree(adopt_child(*child), mode), m);
   }
-  // A shared node may be stored, and the intermediate isn't sampled in this mode by itself.
+  // A child with the same mode needs no second node, unless it is shared. Then it may be rendered into an intermediate,
+  // which would be read without the mode.
   if (const auto* below = object_cast<SampleModeNode>(child.get());
       below && below->value_ == mode && !below->isMultiUse())
     return child;

@@ -42,7 +42,7 @@ TEST(BilateralGrid, DropsChromaAndThenGivesUp) {
 constexpr DiscScene kScene{101, 75};
 float truth(int x, int y) { return kScene.distance(x, y, kScene.width, kScene.height) < 0 ? 1 : 0.25f; }
 
-// With infinite holes.
+// The disparity is noisy, and infinite in some pixels, which count as holes.
 Ref<VLImage> noisyMap() {
   return mapOf(kScene.width, kScene.height, [](int x, int y) {
     std::mt19937 random(unsigned(y * 1000 + x));
@@ -62,19 +62,19 @@ Ref<VLImage> solved(const Ref<VLImage>& disparity, const Ref<VLImage>& confidenc
   return moved(kScene.photo())->imageByApplyingFilter("VLFastBilateralSolver", inputs);
 }
 
-TEST(FastBilateralSolver, TakesNoiseAndHolesAwayAndKeepsEdges) {
+TEST(FastBilateralSolver, RemovesNoiseAndHolesAndKeepsEdges) {
   expectMap(solved(noisyMap(), trusted(1)), truth, 0.01f);
   expectMap(
       solved(noisyMap(), trusted(1), nullptr, {-40, 17}), [](int x, int y) { return truth(x + 40, y - 17); }, 0.01f);
 }
 
-TEST(FastBilateralSolver, FillsAreasThatNothingTrustedReaches) {
+TEST(FastBilateralSolver, FillsAreasWithoutTrustedNeighbors) {
   // Only the left edge is trusted; the disc's colours are far from those around it.
   const auto edge = mapOf(kScene.width, kScene.height, [](int x, int) { return x < 6 ? 1.f : 0.f; });
   expectMap(solved(trusted(0.25f), edge), [](int, int) { return 0.25f; }, 0.01f);
 }
 
-TEST(FastBilateralSolver, HasAnAnswerWhereThereIsNothingToSolve) {
+TEST(FastBilateralSolver, HandlesInputsWithNothingToSolve) {
   const auto zero = [](int, int) { return 0.f; };
   expectMap(solved(trusted(0), trusted(1)), zero);
   expectMap(solved(noisyMap(), trusted(0)), zero);
@@ -88,7 +88,7 @@ TEST(FastBilateralSolver, HasAnAnswerWhereThereIsNothingToSolve) {
   expectMap(solved(mapOf(9, 9, stripes), trusted(1)), stripes);
 }
 
-TEST(FastBilateralSolver, TheDeviceAgreesWithTheProcessor) {
+TEST(FastBilateralSolver, TheDeviceAgreesWithTheCPU) {
   const auto photo = picture(kScene.width, kScene.height,
                              [](int x, int y) { return vec4{float(x + y) / 256, truth(x, y) / 2, 0.5f, 1}; });
   const auto patchy = mapOf(kScene.width, kScene.height, [](int x, int y) { return float(x / 9 % 2 + y % 2) / 2; });

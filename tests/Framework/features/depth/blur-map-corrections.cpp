@@ -23,7 +23,7 @@ Ref<BWDictionary> with(const Ref<BWDictionary>& inputs, const Ref<BWDictionary>&
   return inputs;
 }
 
-TEST(BlurmapSmoothing, EvensOutTheBackgroundAlone) {
+TEST(BlurmapSmoothing, SmoothsOnlyTheBackground) {
   const auto root = [](int x, int y) { return x < 30 ? 0.1f * float(y % 3) : x < 80 ? 0.8f : 1.0f; };
   const auto smoothed = [&](double passes, double scale) {
     return mapOf(root)->imageByApplyingFilter(
@@ -45,7 +45,7 @@ TEST(BlurmapSmoothing, EvensOutTheBackgroundAlone) {
   EXPECT_NEAR(redAt(smoothed(0.9, 1), 79, 0), 0.8, 1e-3);
 }
 
-TEST(BlurmapSmoothing, EachPassRepeatsTheEdgesOfTheOneBefore) {
+TEST(BlurmapSmoothing, EachPassRepeatsItsEdgePixels) {
   // Radii that are all large enough to be replaced by the root mean square of their windows.
   const auto radius = [](int x, int y) { return 0.5 + 0.2 * std::sin(x / 7.0) + 0.2 * std::cos(y / 5.0); };
   std::vector<double> radii;
@@ -118,7 +118,7 @@ TEST(MatteDeltas, FollowTheirRamps) {
   EXPECT_LT(edge.at(119, 0).x, 0.02);
 }
 
-// An upright face around (40, 60), whose eyes are 10 pixels from there, in the second lane.
+// An upright face around (40, 60), whose eyes are 10 pixels away. It is the second of the four faces in each vector.
 const std::pair<const char*, LXPoint> kFace[] = {
     {"LeftEye", {32, 66}}, {"RightEye", {48, 66}}, {"Center", {40, 60}}, {"Chin", {40, 44}}};
 
@@ -165,7 +165,7 @@ TEST(FaceMask, ParametersFollowFromTheEyes) {
                 {0, 0, 3, 1}, [](int x, int) { return vec4{1, 1, 1, 1} * float(x == 1); });
 }
 
-TEST(FaceMask, TakesTheBlurOffTheEyes) {
+TEST(FaceMask, KeepsTheEyesSharp) {
   const auto map = flatMap(0.1f);
   const Picture p =
       rendered(map->imageByApplyingFilter("VLFaceMaskApply", with(landmarks(false, {"Center", "Chin"}),
@@ -204,7 +204,7 @@ TEST(FaceMask, TheProcessorComputesWhatTheFiltersDo) {
                           BWDictionary::of({{"Rendering", BWDictionary::of({{"faces.chinThetaLimit", 0.001}})}})}})),
                kExtent);
   const auto image = VLFaceMaskKernel::shared().applyWithExtent(kExtent, {map}, arguments);
-  // As radii: the root magnifies the filters' half floats near 0.
+  // Compared as radii, because the root would amplify the rounding errors of half floats near 0.
   const Picture p = rendered(image, {20, 10, 90, 70});
   float worst = 0;
   for (int y = 10; y < 80; y++)
@@ -215,7 +215,7 @@ TEST(FaceMask, TheProcessorComputesWhatTheFiltersDo) {
       << "without faces";
 }
 
-TEST(FaceMask, TheFaceInFocusTellsTheDistance) {
+TEST(FaceMask, TheFaceInFocusDeterminesTheDistance) {
   // A small face at the left, 2.3 metres away, and a large one at the right, 1 metre away.
   const auto filter = VLFilter::filterWithName("VLFaceMaskDelta", {{"inputFacesLeftEyeX", vec(0.18, 0.6)},
                                                                    {"inputFacesRightEyeX", vec(0.22, 0.72)},
@@ -284,7 +284,7 @@ TEST(ModifyBlurmap, AddsBesideThePersonAndProtectsTheEyes) {
   EXPECT_NEAR(radius(p, 52, 66), 0.25 - 0.1, 3e-3);
   EXPECT_NEAR(radius(modified(1), 52, 66), 0.25 + 0.05 - 0.01, 3e-3);
 
-  // A wider aperture does more, unless it is told not to.
+  // A wider aperture has more effect, unless inputRelativeApertureScalingStrength is 0.
   const Picture wide = modified(9, 2), unmoved = modified(9, 2, 0);
   EXPECT_NEAR(radius(wide, 100, 40), 0.25 + 0.05 + 2 * 0.2, 3e-3);
   EXPECT_NEAR(radius(wide, 52, 66), 0.25 - 2 * 0.1, 3e-3);

@@ -52,7 +52,8 @@ Moments redIn(const Picture& p, int left, int bottom, int width, int height) {
 }
 
 TEST(PortraitBlur, MakesARoundDiscOfALamp) {
-  // The map has half the photo's size. Version 1 counts from the width, the others from the longer side.
+  // The map has half the photo's size. Version 1 measures the blur in parts of the width, the others in parts of the
+  // longer side.
   const struct {
     int version, width, height;
     float blur;
@@ -73,14 +74,14 @@ TEST(PortraitBlur, MakesARoundDiscOfALamp) {
       for (int x = 0; x < width; x++)
         light += p.at(x, y).x, xx += p.at(x, y).x * std::pow(x - width / 2, 2),
             yy += p.at(x, y).x * std::pow(y - height / 2, 2);
-    // Along each axis the deviation of a disc is half its radius; that of the lamp adds to it.
+    // Along each axis the standard deviation of a disc is half its radius. That of the lamp adds to it.
     EXPECT_NEAR(2 * std::sqrt(xx / light), std::hypot(radius, 2.5), radius / 10);
     EXPECT_NEAR(2 * std::sqrt(yy / light), std::hypot(radius, 2.5), radius / 10);
   }
 }
 
 TEST(PortraitBlur, GivesLightsTheirShape) {
-  // Places as parts of the radius. The lamp is to the right of the picture's middle.
+  // Positions as multiples of the radius. The lamp is to the right of the image's middle.
   const struct {
     const char* shape;
     int orientation;
@@ -103,7 +104,7 @@ TEST(PortraitBlur, GivesLightsTheirShape) {
     EXPECT_LT(at(dark), at(lit) / 8) << shape;
   }
 
-  // The two lenses draw each channel apart: green reaches farther to the side than red.
+  // Both lenses separate the channels: green reaches farther to the side than red.
   for (const char* shape : {"lens1", "lens2"}) {
     const Picture p =
         rendered(blurred(lampAt(200, 100, kX, kY), map, tuning, {{"inputShape", shape}}), {kX - 35, kY - 35, 70, 70});
@@ -125,7 +126,7 @@ TEST(PortraitBlur, SpreadsLampsThatAreBrighterThanWhite) {
   EXPECT_GT(light(1.9f), 0.1);
 }
 
-TEST(PortraitBlur, KeepsWhatIsInFocusAndAllOfAlpha) {
+TEST(PortraitBlur, KeepsPixelsInFocusAndAlpha) {
   const auto there = LXAffineTransformMakeTranslation(9, -4);
   const auto map = picture(32, 40, [](int x, int) { return vec4{x < 16 ? 0.f : 1.f, 0, 0, 1}; });
   for (const int version : {1, 2}) {
@@ -183,7 +184,7 @@ TEST(PortraitBlur, SmoothsAlongAnAxisByEachPixelsOwnBlur) {
   });
 }
 
-TEST(PortraitBlur, GrainIsAsStrongAsAskedAndCoversThePicture) {
+TEST(PortraitBlur, GrainHasTheGivenStrengthAndCoversTheImage) {
   const auto gray = flat(60, 120, {0.5f, 0.5f, 0.5f, 1});
   const auto antialias = [&](double scale) {
     return gray->imageByApplyingFilter("VLPortraitAntialias", {{"inputLumaNoiseAmpl", 0.04},
@@ -197,7 +198,7 @@ TEST(PortraitBlur, GrainIsAsStrongAsAskedAndCoversThePicture) {
                                    {{"inputLumaNoiseAmpl", 0.04}, {"inputExtent", gray->extent()}}),
        0.04},
       {antialias(1), 0.02},
-      {antialias(0.5), 0.01}};  // the mean of four
+      {antialias(0.5), 0.01}};  // the average of four pixels
   for (const auto& [image, deviation] : rows) {
     const Moments top = redIn(rendered(image, gray->extent()), 0, 60, 60, 60);
     EXPECT_NEAR(top.mean, 0.5, 0.004);
@@ -205,7 +206,7 @@ TEST(PortraitBlur, GrainIsAsStrongAsAskedAndCoversThePicture) {
   }
 }
 
-TEST(Rings, AreFewerInSmallPictures) {
+TEST(Rings, AreFewerInSmallImages) {
   const Ref<BWDictionary> bounded = {
       {"Rendering", BWDictionary::of({{"nRings", 9}, {"minimumSimulatedAperture", 1.4}})},
       {"SLM", BWDictionary::of({{"defaultSimulatedAperture", 4.5}, {"maximumSimulatedAperture", 16}})}};
@@ -223,7 +224,7 @@ TEST(Rings, AreFewerInSmallPictures) {
         << row.scale << " f/" << row.aperture;
 }
 
-TEST(Rings, AllFormsAgreeWhereTheirExtrasAreNeutral) {
+TEST(Rings, AllKernelsAgreeIfTheirExtrasAreNeutral) {
   constexpr LXRect kExtent{0, 0, 32, 24}, kTable{0, 0, 48, 1};
   const auto image = testPicture(32, 24)->imageByClampingToExtent();
   const auto apply = [&](const GeneralKernel& kernel, bool tabled, bool full, bool matted) {
@@ -323,7 +324,7 @@ TEST(HighlightRecovery, GivesBlurredLampsTheHueOfTheirFringe) {
   EXPECT_TRUE(log.has("Required parameter iterations is not specified."));
 }
 
-TEST(HighlightRecovery, LeavesWhatIsInFocusInAnyWorkingSpace) {
+TEST(HighlightRecovery, LeavesPixelsInFocusInAnyWorkingSpace) {
   const auto space = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto image =
       clippedLamps()

@@ -20,7 +20,7 @@ TEST(DepthAndDisparity, AreReciprocals) {
   }
 }
 
-TEST(DisparitySmoothing, SpreadsWhatIsFarButNotWhatIsNear) {
+TEST(DisparitySmoothing, SpreadsFarPixelsButNotNearOnes) {
   const auto map = mapOf(21, 9, [](int x, int y) { return y != 4 ? 0.5f : x == 5 ? 0 : x == 15 ? 1 : 0.5f; });
   expectMap(map->imageByApplyingFilter("VLDisparitySmoothing", {{"inputNumIterations", 1}}), [](int x, int y) {
     if (y == 4 && (x == 5 || x == 15)) return x == 5 ? 0 : 0.52f;
@@ -63,7 +63,7 @@ TEST(DisparityRefinement, FollowsThePhotoBetterThanEnlarging) {
   const auto coarse = scene.map(40, 32), refined = pyramidRefined(scene, coarse);
   EXPECT_TRUE(LXRectEqualToRect(refined->extent(), {0, 0, 160, 128}));
   EXPECT_LT(scene.error(refined), 0.9 * scene.error(resizedTo(coarse, {160, 128})));
-  // Up to the edges, with any number of levels, and when no other colour counts.
+  // A flat map stays flat up to its edges, with any number of levels, and if only equal colours count.
   for (const int columns : {5, 40, 100})
     expectMap(pyramidRefined(scene, flatMap(columns, columns * 4 / 5, 1.5f), 2, 0), [](int, int) { return 1.5f; });
 }

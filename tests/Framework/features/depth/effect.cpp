@@ -45,7 +45,7 @@ Ref<VLImage> blurred(int version, const Ref<BWDictionary>& others = nullptr) {
 }
 Picture shown(const Ref<VLImage>& image, const LXRect& rect = kWhole) { return rendered(Renderer::GPU, image, rect); }
 
-// How much is left of the checks: 1 for all of it.
+// How much of the checkerboard's contrast is left; 1 is all of it.
 double detail(const Picture& p, const LXRect& r) {
   double sum = 0;
   for (int y = int(r.y); y < r.y + r.height; y++)
@@ -73,8 +73,9 @@ TEST_P(Versions, BlurTheBackgroundAndKeepTheSubject) {
   }
 }
 
-TEST_P(Versions, FocusWhereTheyAreTold) {
-  // Near above, in the middle distance below: the mirrored focus would blur the lower one.
+TEST_P(Versions, UseTheFocusRectangle) {
+  // The right half is near at the top, and in the middle distance at the bottom. If the focus was mirrored, the bottom
+  // would be blurred.
   const auto planes = picture(120, 90, [](int x, int y) {
     return vec4{x < 60 ? 0.1f : y < 45 ? 0.8f : 1.6f, 0, 0, 1};
   });
@@ -86,7 +87,7 @@ TEST_P(Versions, FocusWhereTheyAreTold) {
   EXPECT_LT(detail(p, kBehind), 0.15);
 }
 
-TEST_P(Versions, AreTheSameInPiecesInSoftwareAndAwayFromTheOrigin) {
+TEST_P(Versions, RenderTheSameInTilesInSoftwareAndAtAnyOrigin) {
   const auto image = blurred(GetParam(), {{"inputMatteImage", matte()}});
   const Picture whole = shown(image);
   const LXRect piece{130, 70, 90, 70};
@@ -101,8 +102,8 @@ TEST_P(Versions, AreTheSameInPiecesInSoftwareAndAwayFromTheOrigin) {
   EXPECT_EQ(differences(shown(moved->imageByApplyingTransform(LXAffineTransformInvert(away)), piece), whole).first, "");
 }
 
-TEST_P(Versions, LeaveAnEvenColourAsItIs) {
-  // Brighter than white, and partly clear.
+TEST_P(Versions, KeepAUniformColor) {
+  // Brighter than white, and partly transparent.
   const auto photo = [](int x, int) {
     const float alpha = x < 70 ? 0 : x < 330 ? 0.5f : 1;
     return vec4{2.5f * alpha, 0.4f * alpha, 0.1f * alpha, alpha};
@@ -112,27 +113,27 @@ TEST_P(Versions, LeaveAnEvenColourAsItIs) {
   EXPECT_EQ(differences(shown(image), photo, 0.004f).first, "");
 }
 
-TEST_P(Versions, KeepTheLightOfFilms) {
+TEST_P(Versions, KeepThePeakOfHDRVideos) {
   const auto codes = picture(kWidth, kHeight, [](int, int) { return vec4{0.9f, 0.7f, 0.8f, 1}; });
   const auto HLG = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_HLG);
-  const auto film = codes->imageByColorMatchingColorSpaceToWorkingSpace(HLG);
-  const auto image = blurred(GetParam(), {{"inputImage", film}, {"inputLumaNoiseScale", 1e-6}});
-  EXPECT_EQ(image->_light(), film->_light());
+  const auto hdrVideo = codes->imageByColorMatchingColorSpaceToWorkingSpace(HLG);
+  const auto image = blurred(GetParam(), {{"inputImage", hdrVideo}, {"inputLumaNoiseScale", 1e-6}});
+  EXPECT_EQ(image->_light(), hdrVideo->_light());
   const auto redOf = [context = VLContext::context()](const Ref<VLImage>& shown) {
     vec4 pixel;
     context->render(shown, &pixel, sizeof pixel, {50, 50, 1, 1}, ::kVLFormatRGBAf, nullptr);
     return pixel.x;
   };
-  EXPECT_GT(redOf(film), 2);
-  EXPECT_NEAR(redOf(image) / redOf(film), 1, 0.01);
+  EXPECT_GT(redOf(hdrVideo), 2);
+  EXPECT_NEAR(redOf(image) / redOf(hdrVideo), 1, 0.01);
 }
 
-TEST_P(Versions, ComeThroughFiles) {
+TEST_P(Versions, SurviveBeingStoredInFiles) {
   const auto context = VLContext::context();
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto photo = picture(kWidth, kHeight, sceneColor);
   for (const bool isJPEG : {true, false}) {
-    // Without parameters a file is of version 1.
+    // Files without parameters have version 1.
     const auto metadata = GetParam() == 1 && isJPEG ? nullptr : storing(GetParam());
     const Ref<BWDictionary> options = {
         {kLXImageDestinationLossyCompressionQuality, 0.95},
@@ -153,7 +154,7 @@ TEST_P(Versions, ComeThroughFiles) {
   }
 }
 
-TEST_P(Versions, MakeAPictureOfAnyDisparity) {
+TEST_P(Versions, ReturnAnImageForAnyDisparity) {
   const auto holes = picture(120, 90, [](int x, int y) {
     return vec4{(x + 3 * y) % 11 == 0 ? (x % 2 ? INFINITY : NAN) : isIn(kSubject, 4 * x, 4 * y) ? 1 : 0.25f, 0, 0, 1};
   });
@@ -183,7 +184,7 @@ TEST(DepthBlurEffect, TurnsALampIntoARoundDiscThatGrowsWithTheAperture) {
                                                                                {"inputAperture", aperture},
                                                                                {"inputLumaNoiseScale", 1e-9}}),
                             {50, 50, 100, 100});
-    // The light of a disc lies half its radius from either axis, as the root of the mean square.
+    // The root mean square of a disc's distance from either axis is half its radius.
     double light = 0, across = 0, down = 0;
     for (int y = -49; y < 50; y++)
       for (int x = -49; x < 50; x++) {
@@ -244,7 +245,7 @@ TEST(DepthBlurEffect, SettingsChooseOtherStagesThatBlurAsWell) {
   }
 }
 
-TEST(DepthBlurEffect, GivesThePhotoWhereItCannotRender) {
+TEST(DepthBlurEffect, ReturnsThePhotoIfItCantRender) {
   const LogCapture quiet;
   const auto photo = testPicture();
   const std::pair<const char*, Any> rows[] = {
@@ -261,7 +262,7 @@ TEST(DepthBlurEffect, GivesThePhotoWhereItCannotRender) {
         << key << value->description();
 }
 
-TEST(DepthBlurEffect, AClientCanChooseAVersionOfTheBundle) {
+TEST(DepthBlurEffect, ApplicationsCanChooseVersion4) {
   const auto chosen = blurred(4, {{"inputAuxDataMetadata", BWDictionary::of({{"Version", 4}})}});
   EXPECT_EQ(differences(shown(chosen), shown(blurred(4))).first, "");
   EXPECT_LT(detail(shown(chosen), kBehind), 0.15);

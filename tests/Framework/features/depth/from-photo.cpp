@@ -1,4 +1,4 @@
-// The effect's inputs: what a photo and its file fill in, and what clients may call them.
+// The inputs of the portrait effect: those that come from a photo and its file, and their older names.
 #include "depth/from-photo.h"
 
 #include "Velorin/Velorin.h"
@@ -28,7 +28,7 @@ constexpr std::string_view kRegions = R"(<x:xmpmeta xmlns:x="adobe:ns:meta/">
     </rdf:Bag></mwg-rs:RegionList></mwg-rs:Regions>
   </rdf:Description></rdf:RDF></x:xmpmeta>)";
 
-TEST(EffectForPhoto, HasWhatTheFileTells) {
+TEST(EffectForPhoto, ReadsItsInputsFromTheFile) {
   const auto context = VLContext::context();
   const auto calibration = RQFDepthCameraCalibrationDataInitWithDictionary(
       {{kRQCameraCalibrationIntrinsicMatrix, BWArray::of(3000, 0, 0, 0, 3000, 0, 0, 0, 1)}});
@@ -51,7 +51,7 @@ TEST(EffectForPhoto, HasWhatTheFileTells) {
   EXPECT_TRUE(effect->inputHairImage && !effect->inputMatteImage);
   EXPECT_EQ(effect->inputAperture->floatValue(), 2.8f);
   EXPECT_TRUE(effect->inputCalibrationData->isEqual(*calibration));
-  // Nor does a document lose it.
+  // Archiving the filter keeps the calibration.
   const auto stored = as<VLDepthBlurEffect>(bwUnarchivedObject({&VLFilter::class_}, *bwArchivedData(effect)));
   ASSERT_TRUE(stored);
   EXPECT_TRUE(stored->inputCalibrationData->isEqual(*calibration));
@@ -61,7 +61,7 @@ TEST(EffectForPhoto, HasWhatTheFileTells) {
   expectVector(VLDepthBlurEffect::_getFocusRect(map, nullptr), {0.45, 0.45, 0.1, 0.1});
 }
 
-TEST(EffectForPhoto, SaysWhyThereIsNone) {
+TEST(EffectForPhoto, LogsWhyThereIsNone) {
   const auto context = VLContext::context();
   const auto photo = testPicture();
   const auto plain = context->JPEGRepresentationOfImage(photo, LXColorSpaceCreateWithName(kLXColorSpaceSRGB),
@@ -84,7 +84,7 @@ TEST(EffectForPhoto, SaysWhyThereIsNone) {
   }
 }
 
-TEST(EffectForPhoto, FindsTheFaceHoweverThePhotoLies) {
+TEST(EffectForPhoto, FindsTheFaceInAnyOrientation) {
   const auto context = VLContext::context();
   const auto upright =
       as<VLDepthBlurEffect>(context->depthBlurEffectFilterForImage(showcase::photo(), testPicture(), nullptr, 1));
@@ -93,7 +93,7 @@ TEST(EffectForPhoto, FindsTheFaceHoweverThePhotoLies) {
   expectVector(upright->inputNosePositions.object(), {0.44, 0.76}, 0.02);
   expectVector(upright->inputChinPositions.object(), {0.43, 0.66}, 0.02);
 
-  // Turned a quarter to the left, which orientation 6 undoes.
+  // Rotated by 90° to the left, which orientation 6 undoes.
   const auto lying = showcase::photo()->imageByApplyingTransform({0, 1, -1, 0, 0, 70});
   const auto effect = as<VLDepthBlurEffect>(context->depthBlurEffectFilterForImage(lying, testPicture(), nullptr, 6));
   expectVector(effect->inputChinPositions.object(),

@@ -6,7 +6,7 @@ namespace {
 
 constexpr int kWidth = 101, kHeight = 63;
 
-// Nearer to the right and to the top.
+// The disparity increases to the right and to the top, which are nearer.
 float slope(int x, int y) { return 0.25f + float(x) / 256 + float(y) / 256; }
 
 Ref<VLImage> boundsOf(const Ref<VLImage>& shifts) {
@@ -46,7 +46,7 @@ TEST(LensModel, FocusesOnAPercentileOfTheRectangle) {
   }
 }
 
-TEST(LensModel, BlursWhatIsBehindTheFocusAndHardlyWhatIsInFront) {
+TEST(LensModel, BlursTheBackgroundAndHardlyTheForeground) {
   constexpr float shifts[] = {1, 0.875f, 0.25f, -5, 3},
                   radii[] = {0, 0.5f * 0.125f * 0.5f, 0.5f * 0.75f, 1, 0.0078125f};
   const auto map = mapOf(5, 1, [&](int x, int) { return shifts[x]; });
@@ -82,7 +82,7 @@ TEST(LensModel, ProcessorsAgreeWithTheKernels) {
             kRendererStep);
 }
 
-TEST(FocalPlane, BothFormsDrawTheSubjectTowardsTheFocus) {
+TEST(FocalPlane, BothFormsMoveTheSubjectTowardsTheFocus) {
   const auto shifts = mapOf(kWidth, kHeight, slope);
   const auto matte = mapOf(2 * kWidth, 2 * kHeight, [](int, int y) { return y < 40 ? 1.f : 0.5f; });
   const auto lens = lensOf(shifts, {0.7, 0.6, 0.2, 0.3});
@@ -103,7 +103,7 @@ TEST(FocalPlane, BothFormsDrawTheSubjectTowardsTheFocus) {
                                                  {key, value}});
     };
     expectMap(applied(shifts, "VLFocalPlaneNative", "inputLensModelCalculatorImage", lens), expected);
-    // From the top, and of a map that lies elsewhere.
+    // The focus rectangle is measured from the top, and the map may have any origin.
     const auto moved = shifts->imageByApplyingTransform(LXAffineTransformMakeTranslation(-30, 11));
     expectMap(applied(moved, "VLFocalPlane", "inputFocusRect", LXRect{0.7, 0.1, 0.2, 0.3}),
               [&](int x, int y) { return expected(x + 30, y - 11); });

@@ -14,7 +14,7 @@ Ref<VLImage> sparselyRefined(const DiscScene& scene, const Ref<VLImage>& coarse,
                                                                    {"inputScale", 1}});
 }
 
-TEST(SparseRefinement, FollowsThePhotoInOnePieceOrMany) {
+TEST(SparseRefinement, FollowsThePhotoAlsoInTiles) {
   const DiscScene scene{319, 256};
   const auto coarse = scene.map(40, 32);
   for (const auto& matte : {Ref<VLImage>(), scene.map(160, 128, 1, 0)}) {
@@ -26,7 +26,7 @@ TEST(SparseRefinement, FollowsThePhotoInOnePieceOrMany) {
   }
 }
 
-TEST(SparseRefinement, WithoutNumbersOnlyEnlarges) {
+TEST(SparseRefinement, WithoutTuningOnlyEnlarges) {
   const DiscScene scene{80, 64};
   const auto coarse = scene.map(10, 8);
   expectMap(sparselyRefined(scene, coarse, nullptr, make<BWDictionary>()), redOf(whole(resizedTo(coarse, {40, 32}))));
@@ -98,7 +98,7 @@ TEST(MattingSolver, StaysFiniteForAPhotoOfOneHue) {
   }
 }
 
-// The objects on the device.
+// The matting objects that run on the device.
 
 Ref<QRNTexture> textureOf(uint64_t width, uint64_t height, const std::vector<float>& values, uint64_t slices = 0) {
   const auto texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(
@@ -127,7 +127,7 @@ class Matting : public testing::Test {
   const Ref<QRNCommandBuffer> commands = queue->commandBuffer();
 };
 
-TEST_F(Matting, BoxMeansAreThoseOfWhatIsThere) {
+TEST_F(Matting, BoxAveragesIgnorePositionsOutside) {
   const auto stack = textureOf(3, 1, {0, 6, 12, 6, 12, 18, 24, 24, 24}, 3);
   XMattingBoxTensorFilter box;
   ASSERT_EQ(box.allocateResources({1, 1}), DeviceStatus::Success);
@@ -147,7 +147,8 @@ TEST_F(Matting, AnAlphaThatIsLinearInTheGuideIsEnlargedExactly) {
   expectValues(commands, matte, {1, 1.2f, 2.8f, 2, 1.6f, 1.4f}, 1e-3f);
 }
 
-// Of one colour, so that the fit is that of a line. Windows of either kind, some as large as the picture.
+// The guide has a single colour channel, so that the fit is a straight line. Small and large windows are computed
+// differently, and some are as large as the image.
 TEST_F(Matting, FitsTheWindowsOfAnyRadius) {
   constexpr int kWidth = 23, kHeight = 17;
   constexpr double kEpsilon = 0.01;

@@ -31,7 +31,7 @@ Ref<VLFilter> effect() {
 }
 std::string textOf(std::span<const uint8_t> archive) { return bwBase64(*bwCompressed(archive)); }
 
-TEST(PrewarmingString, GivesTheFilterBackWithWhiteImages) {
+TEST(PrewarmingString, RestoresTheFilterWithWhiteImages) {
   std::string text = prewarmingString(effect());
   EXPECT_EQ(text.substr(64, 2), "\r\n");
   std::erase(text, '\r');
@@ -69,7 +69,7 @@ TEST(PrewarmingString, TheCheckTellsWhatDiffers) {
   EXPECT_FALSE(verifyPrewarmedFilter(effect(), VLFilter::filterWithName("VLCrop")));
 }
 
-TEST(PrewarmingString, WhatCannotBeStoredOrReadGivesNothing) {
+TEST(PrewarmingString, ReturnsNothingForValuesThatCantBeStoredOrRead) {
   const auto withSpace = effect();
   withSpace->setValue(LXColorSpaceCreateWithName(kLXColorSpaceSRGB), "inputShape");
   EXPECT_EQ(prewarmingString(withSpace), "");
@@ -100,7 +100,7 @@ TEST(PrewarmingString, DamageNeverCrashes) {
   EXPECT_GT(rebuilt, 0);
 }
 
-TEST(Prewarming, GoesOnAfterAFailure) {
+TEST(Prewarming, ContinuesAfterAFailure) {
   const auto turned = VLFilter::filterWithName("VLHueAdjust", {{"inputImage", testPicture()}, {"inputAngle", 1}});
   const LogCapture log;
   VLDepthBlurEffect::prewarm(

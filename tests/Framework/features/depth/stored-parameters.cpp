@@ -1,4 +1,4 @@
-// Tunings: what is built in, what files store, and the aperture that follows from them.
+// Tuning parameters: the built-in ones, those stored in files, and the aperture that follows from them.
 #include "depth/tuning/stored-parameters.h"
 
 #include <gtest/gtest.h>
@@ -49,7 +49,7 @@ TEST(Tuning, LookUpsFallBackOnTheTableOfTheirVersion) {
   EXPECT_EQ(SDOFSimpleLensModelValue("shiftDeadZone", group("SLM", {{"shiftDeadZone", NAN}}, 1)), 0.3f);
 }
 
-TEST(Tuning, AClientsDictionaryIsCompletedAndNotChanged) {
+TEST(Tuning, AnApplicationsDictionaryIsCompletedNotChanged) {
   const Dictionary given = group("Rendering", {{"nRings", 5}}, 3), whole = completedTuning(given);
   EXPECT_EQ(SDOFRenderingValue("nRings", whole), 5);
   EXPECT_EQ(SDOFRenderingValue("blendingFullResAlphaGain", whole), 1);
@@ -58,7 +58,7 @@ TEST(Tuning, AClientsDictionaryIsCompletedAndNotChanged) {
   EXPECT_TRUE(given->isEqual(*group("Rendering", {{"nRings", 5}}, 3)));
 }
 
-TEST(StoredParameters, FieldsStandAtTheirOffsets) {
+TEST(StoredParameters, FieldsAreReadAtTheirOffsets) {
   const struct {
     uint32_t version, size;
     const char *group, *key;
@@ -101,7 +101,7 @@ TEST(StoredParameters, PackingLosesNothing) {
   EXPECT_FALSE(packedTuning({{"Version", 7}}));
 }
 
-TEST(StoredParameters, DamagedBlobsSayWhyAndAreOfVersion0) {
+TEST(StoredParameters, DamagedDataLogWhyAndHaveVersion0) {
   const struct {
     Ref<BWData> data;
     int32_t status;
@@ -137,7 +137,7 @@ TEST(StoredParameters, MetadataWithoutThemMeanVersion1) {
   EXPECT_EQ(renderingVersion(RenderingSettings(Any("x"), map).tuning), 3);
 }
 
-TEST(Aperture, ComesFromTheFirstThatTellsAndStaysInBounds) {
+TEST(Aperture, ComesFromTheFirstValidSourceAndStaysInBounds) {
   const Dictionary bounded = {{"Version", 2},
                               {"Rendering", BWDictionary::of({{"minimumSimulatedAperture", 4}})},
                               {"SLM", BWDictionary::of({{"maximumSimulatedAperture", 16}})}};

@@ -14,7 +14,7 @@ Pixels pixelsOf(const Ref<VLImage>& image) {
       .render(VLContext::context(), image);
 }
 
-// On gray, three pixels for each of its own.
+// Reads the code after drawing it on gray at three times its size.
 ZXing::Result read(const Ref<VLImage>& code) {
   constexpr double kScale = 3, kMargin = 20;
   const auto large = code->imageByApplyingTransform(LXAffineTransformMakeScale(kScale, kScale));
@@ -30,13 +30,13 @@ Ref<VLQRCodeDescriptor> descriptorIn(const Ref<VLImage>& code) {
   return found.size() == 1 ? found[0]->symbolDescriptor() : nullptr;
 }
 
-TEST(CodeGenerators, DrawWhatOthersRead) {
+TEST(CodeGenerators, DrawCodesThatAnotherLibraryReads) {
   const std::string datas[] = {{"\0\x80\xff\n", 4},
                                "\xe9\xe8\xe7\xe0\xf9 \xe9t\xe9",
                                "1234\xb5"
                                "5678\x1d\x7f"
                                "9012x345"};
-  // What would be Japanese in Latin-1, or the other way round, is among them.
+  // By their bytes, some of the texts could be taken for Japanese or for Latin-1.
   const std::vector<const char*> texts{"Velorin", "0123456789", "Grüße, 世界 🙂", "Â¶ Ö£Wv¥Ý{êG", "の+させ",
                                        "ﾒｫ",      "α  β"};
   const struct {
@@ -58,7 +58,7 @@ TEST(CodeGenerators, DrawWhatOthersRead) {
       EXPECT_EQ(result.text(), text) << c.filter;
     }
     for (std::string bytes : datas) {
-      if (c.format == ZXing::BarcodeFormat::Code128)  // which has ASCII alone
+      if (c.format == ZXing::BarcodeFormat::Code128)  // it only has ASCII
         for (char& byte : bytes) byte &= 0x7F;
       const auto data = BWData::withBytes(bytes.data(), bytes.size());
       const auto result = read(VLFilter::filterWithName(c.filter, {{"inputMessage", data}})->outputImage());
@@ -67,7 +67,7 @@ TEST(CodeGenerators, DrawWhatOthersRead) {
   }
 }
 
-TEST(CodeGenerators, HavePixelsForModulesThatStaySharp) {
+TEST(CodeGenerators, HaveAPixelForEachModuleAndStaySharp) {
   const auto code = QRCodeGenerator();
   code.setMessage("Velorin");
   const auto image = code->outputImage();
@@ -117,7 +117,7 @@ TEST(CodeGenerators, TakeTheirSettings) {
   EXPECT_EQ(bars->outputImage()->extent(), (LXRect{0, 0, narrow + 20, 50}));
 }
 
-TEST(CodeGenerators, SayWhatDoesNotFit) {
+TEST(CodeGenerators, LogWhatDoesNotFit) {
   const struct {
     const char* filter;
     Ref<BWDictionary> settings;
@@ -149,8 +149,8 @@ TEST(CodeGenerators, SayWhatDoesNotFit) {
   }
 }
 
-// Every length of a message has its version, with blocks of its own.
-TEST(CodeGenerators, ADetectedCodeIsDrawnAsItWas) {
+// Longer messages need larger versions of the code, and each version has its own layout of blocks.
+TEST(CodeGenerators, ADetectedCodeIsRedrawnExactly) {
   const auto drawn = barcodeGeneratorFilter();
   std::set<int64_t> versions;
   for (const char* level : {"L", "M", "Q", "H"})

@@ -18,7 +18,7 @@ struct Code {
 
   double side() const { return 17 + 4 * version; }
 
-  // Modules of one pixel from the origin, within their quiet zone.
+  // The code at the origin, with one pixel for each module, and its quiet zone.
   Ref<VLImage> image(uint8_t dark = 0, uint8_t light = 255,
                      const LXAffineTransform& place = LXAffineTransformIdentity) const {
     const std::unique_ptr<zint_symbol, void (*)(zint_symbol*)> symbol(ZBarcode_Create(), ZBarcode_Delete);
@@ -43,7 +43,7 @@ struct Code {
         ->imageByApplyingTransform(LXAffineTransform{1. / kFine, 0, 0, 1. / kFine, -kQuiet, -kQuiet} * place);
   }
 
-  // Its middle comes to the point.
+  // Moves the centre of the code to `at`, and gives its modules this size.
   LXAffineTransform placeAt(LXPoint at, double module, double degrees = 0) const {
     return LXAffineTransformMakeTranslation(-side() / 2, -side() / 2) * LXAffineTransformMakeScale(module, module) *
            LXAffineTransformMakeRotation(degrees * std::numbers::pi / 180) *
@@ -65,7 +65,7 @@ void expectOnly(const Code& code, const std::vector<Ref<VLQRCodeFeature>>& found
   EXPECT_EQ(descriptor->maskPattern(), code.mask);
 }
 
-// Of a payload that is written in bits.
+// The message of a payload, which is given as bits.
 Ref<BWString> messageOf(std::string bits, int version = 1) {
   std::erase(bits, ' ');
   std::vector<uint8_t> bytes((bits.size() + 7) / 8);
@@ -106,7 +106,7 @@ TEST(Codes, MessagesOfEveryModeAreRead) {
             std::string("\x40\x40\x0f\xf8\x07\xa0", 6));
 }
 
-TEST(Codes, EveryVersionLevelAndMaskIsTold) {
+TEST(Codes, EveryVersionLevelAndMaskIsRecognized) {
   for (int version = 1; version <= 40; version++)
     for (int level = 0; level < 4; level++) {
       const Code code{"aB12345", version, "LMQH"[level], (version + 3 * level) % 8};
@@ -115,7 +115,7 @@ TEST(Codes, EveryVersionLevelAndMaskIsTold) {
     }
 }
 
-TEST(Codes, CornersAreTheSymbolsOwnAndCountFromTheExtent) {
+TEST(Codes, CornersTurnWithTheSymbolAndCountFromTheExtent) {
   constexpr LXRect kExtent{100, 50, 401, 333};
   constexpr double kModule = 6;
   for (int turn = 0; turn < 12; turn++) {
@@ -146,7 +146,7 @@ TEST(Codes, EveryMaskIsReadInAMirror) {
     }
 }
 
-TEST(Codes, AreReadInPerspectiveInvertedAndOnAClearGround) {
+TEST(Codes, AreReadInPerspectiveInvertedAndOnTransparency) {
   const Code code{.message = "hard to see", .mask = 5};
   const auto plain = code.image()->imageByApplyingTransform(code.placeAt({}, 6));
   const auto tilted = plain->imageByApplyingFilter("VLPerspectiveTransform", {{"inputTopLeft", LXPoint{130, 400}},
@@ -183,7 +183,7 @@ TEST(Codes, EveryOneOfASheetIsFoundOnce) {
   }
 }
 
-TEST(Codes, OfAnySizeAreReadInALargePicture) {
+TEST(Codes, OfAnySizeAreReadInALargeImage) {
   std::vector<double> modules{2, 3, 5, 9, 17, 33};
   Ref<VLImage> all = VLImage::emptyImage();
   double x = 100;
@@ -200,8 +200,8 @@ TEST(Codes, OfAnySizeAreReadInALargePicture) {
   EXPECT_EQ(found, modules);
 }
 
-// Where one search ends and the next begins, too, codes are found, and only once.
-TEST(Codes, AreFoundOnStripsThatAreLongerThanAnyBuffer) {
+// Long images are searched in parts. Codes between two parts must be found as well, and only once.
+TEST(Codes, AreFoundInVeryLongImages) {
   constexpr double kLength = 70000, kWidth = 90;
   const std::vector<double> places{60, 32650, 32700, 32750, 65400, 69900};
   for (const bool isUpright : {false, true}) {
@@ -224,8 +224,9 @@ TEST(Codes, AreFoundOnStripsThatAreLongerThanAnyBuffer) {
   }
 }
 
-// Their modules begin and end with the pixels, and may lie on any grid that the search has of its own.
-TEST(Codes, AsProgramsDrawThemAreReadAtEverySize) {
+// Applications draw modules of whole pixels. These may have any offset from the grid at which the search reads the
+// image.
+TEST(Codes, WithModulesOfWholePixelsAreReadAtEverySize) {
   for (const char* message : {"hello", "https://example.org/a/rather/long/address?with=query&and=more"}) {
     const auto drawn = VLFilter::filterWithName("VLQRCodeGenerator", {{"inputMessage", message}})->outputImage();
     for (const double module : {2, 3, 4, 5, 6, 7, 8, 10, 12, 16, 24, 32}) {
@@ -237,8 +238,8 @@ TEST(Codes, AsProgramsDrawThemAreReadAtEverySize) {
   }
 }
 
-// The squares that mark the corners of symbols, without symbols. Each three could belong together.
-TEST(Codes, ASearchEndsInPicturesFullOfFalseMarks) {
+// The images are full of finder patterns, the squares at the corners of codes. Any three of them could belong together.
+TEST(Codes, ASearchEndsInImagesFullOfFinderPatterns) {
   constexpr int kSide = 1200, kStep = 9;
   std::vector<uint8_t> pixels(kSide * kSide, 255);
   for (int y = 0; y < kSide; y++)
@@ -253,21 +254,21 @@ TEST(Codes, ASearchEndsInPicturesFullOfFalseMarks) {
   EXPECT_TRUE(codesIn(showcase::photo()).empty());
 }
 
-TEST(Codes, PayloadsAreReadByTheirRules) {
+TEST(Codes, PayloadsAreDecodedByTheirRules) {
   const std::pair<const char*, const char*> cases[] = {
       {"0001 0000000100 0001111011 0100", "1234"},
       {"0011 0000 0001 00000000 0100 00000001 01000001", "A"},    // a part of a longer message
-      {"0101 0010 000000100 00111101000 11011010100", "A%\x1d"},  // fields: "A%%%"
+      {"0101 0010 000000100 00111101000 11011010100", "A%\x1d"},  // FNC1, which separates fields: "A%%%"
       {"0100 00000001 11000011 0100 00000001 10101001", "é"},     // one character in two segments
       {"0111 10000011 11101000 0100 00000001 11101001", "é"},     // an unknown encoding
-      {"0100 00000011 11000011 11011110 10111011", "ﾃﾞｻ"},        // Shift JIS, which is never named
+      {"0100 00000011 11000011 11011110 10111011", "ﾃﾞｻ"},        // Shift JIS, which payloads don't declare
       {"0100 00000100 10010011 10001100 10001011 10011110", "東京"},
-      {"0100 00000100 01110010 11101001 01100100 11101001", "rédé"},  // two Japanese letters as well
+      {"0100 00000100 01110010 11101001 01100100 11101001", "rédé"},  // these bytes could also be two Japanese letters
       {"0100 00000100 11101001 01100100 11101001 01110010", "édér"},
       {"1101 0001 00000001 0001111000000", "啊"},
       {"0000 1111", ""},
-      {"0001 0000000011 1111101000", nullptr},  // 1000 is no three digits
-      {"0010 000000001 101101", nullptr},       // nor 45 a character
+      {"0001 0000000011 1111101000", nullptr},  // three digits can't be 1000
+      {"0010 000000001 101101", nullptr},       // a single character can't be 45
       {"0100 00000010 01000001", nullptr},      // ends early
       {"1000 11111111", nullptr},
       {"0110 0000", nullptr},  // no such mode
@@ -316,7 +317,7 @@ TEST(BarcodeDescriptors, KeepTheirFields) {
   EXPECT_TRUE(matrix->errorCorrectedPayload()->isEqual(*kPayload));
 }
 
-TEST(BarcodeDescriptors, ImpossibleOnesAreRefusedWithOneMessage) {
+TEST(BarcodeDescriptors, InvalidOnesAreRefusedWithAMessage) {
   const auto qr = [](int version, int level) {
     return VLQRCodeDescriptor::descriptorWithPayload(kPayload, version, 0, level);
   };
@@ -344,7 +345,7 @@ TEST(BarcodeDescriptors, ImpossibleOnesAreRefusedWithOneMessage) {
   }
 }
 
-TEST(BarcodeDescriptors, TravelInActivities) {
+TEST(BarcodeDescriptors, AreSentInUserActivities) {
   const auto code = VLQRCodeDescriptor::descriptorWithPayload(kPayload, 7, 1, 'H');
   const auto sent = make<BWUserActivity>(), received = make<BWUserActivity>();
   setDetectedCode(*sent, code);

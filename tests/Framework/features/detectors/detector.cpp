@@ -1,4 +1,4 @@
-// The factory, what all detectors share, and the features.
+// The factory of detectors, the behaviour that all detectors share, and their features.
 #include "scenes.h"
 
 TEST(Detector, OptionsChooseBetweenTheFaceDetectors) {
@@ -22,7 +22,7 @@ TEST(Detector, UnknownTypeIsReported) {
             "api: [VLDetector detectorOfType:context:options:] failed because type Cats is unknown.\n");
 }
 
-TEST(Detector, SearchesLeaveNothingInACachingContext) {
+TEST(Detector, SearchesLeaveNothingInTheContextsCache) {
   constexpr size_t kSide = 3000, kPhotos = 5;
   const auto detector = VLDetector::detectorOfType(VLDetectorTypeRectangle, VLContext::context());
   uint8_t* bytes = nullptr;
@@ -35,7 +35,7 @@ TEST(Detector, SearchesLeaveNothingInACachingContext) {
   EXPECT_LE(VLContextCache::countAllocated() - before, kPhotos / 2);
 }
 
-TEST(Detector, OptionsThatWontDoAreReportedAndIgnored) {
+TEST(Detector, InvalidOptionsAreReportedAndIgnored) {
   const struct {
     const char *type, *key;
     Any value;
@@ -97,7 +97,7 @@ TEST(Feature, FacesKeepTheirOwnLandmarks) {
   EXPECT_TRUE(VLFaceFeature::withBounds({}, {})->landmarks());
 }
 
-TEST(Feature, DebugTextsTellWhatThereIs) {
+TEST(Feature, DebugDescriptionsListTheirValues) {
   const auto afterAddress = [](const Ref<VLFeature>& f) {
     const std::string text = f->debugDescription();
     EXPECT_TRUE(text.starts_with(bwFormat("<%s: 0x", f->isa().name))) << text;

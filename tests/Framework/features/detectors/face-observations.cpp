@@ -1,4 +1,4 @@
-// Observations of faces, and the functions that bring them into an image.
+// Observations of faces, and the functions that convert them to coordinates of the image.
 #include <cfloat>
 
 #include "scenes.h"
@@ -23,7 +23,7 @@ std::vector<LXPoint> pointsOf(const Ref<BWObject>& array) {
   return points;
 }
 
-TEST(FaceObservations, HaveOnlyWhatWasAskedFor) {
+TEST(FaceObservations, HaveOnlyRequestedParts) {
   const auto bare = as<OQFaceObservation>((*VLOQDetectFaces(showcase::photo(), 1))[0]);
   EXPECT_GT(bare->confidence(), 0.9f);
   EXPECT_LT(bare->faceJunkinessIndex(), 0.1f);
@@ -35,14 +35,14 @@ TEST(FaceObservations, HaveOnlyWhatWasAskedFor) {
   for (const auto& [name, points] : *regions) EXPECT_TRUE(pointsOf(points).empty()) << name;
 }
 
-TEST(FaceObservations, AFailedSearchGivesNoneAndEveryStepLogsWhy) {
+TEST(FaceObservations, AFailedSearchReturnsNilAndEveryStepLogsWhy) {
   const LogCapture log;
   EXPECT_FALSE(VLOQDetectFaces(VLImage::redImage(), 1, nullptr, {{kVLOQDetectOptionRequestPose, true}}));
   EXPECT_TRUE(log.has("VLOQDetectFaces Error while detecting face rects: Error Domain=OQErrorDomain")) << log.text();
   EXPECT_TRUE(log.has("VLOQDetectFaces Error while detecting face pose: Error Domain=OQErrorDomain"));
 }
 
-TEST(FaceObservations, LandmarksStandInTheOrderThatCallersReadThem) {
+TEST(FaceObservations, LandmarksHaveTheExpectedOrder) {
   const auto face = observe(showcase::photo());
   EXPECT_EQ(face->landmarks()->requestRevision(), 3u);
   const auto regions = VLOQDenormalizedLandmarks(showcase::photo(), 1, face);
@@ -82,7 +82,7 @@ TEST(FaceObservations, PoseFollowsTheHead) {
   EXPECT_FALSE(anglesOf({{{{0, 0, -1}, {0, 1, 0}, {1, 0, 0}}}}));
 }
 
-TEST(FaceObservations, EyeRegionsOfATurnedPhotoHoldItsEyes) {
+TEST(FaceObservations, EyeRegionsContainTheEyesInAnyOrientation) {
   for (const int orientation : {1, 6, 7}) {
     const Stored stored(orientation);
     const auto regions = VLOQOrientedImageLandmarkEyeRegions(stored.image);
@@ -95,7 +95,7 @@ TEST(FaceObservations, EyeRegionsOfATurnedPhotoHoldItsEyes) {
   EXPECT_FALSE(VLOQOrientedImageLandmarkEyeRegions(showcase::photo(), make<BWArray>()));
 }
 
-TEST(FaceObservations, NormalisedPlacesComeIntoTheImage) {
+TEST(FaceObservations, NormalizedPositionsAreConvertedToTheImage) {
   const auto plain = VLImage::redImage()->imageByCroppingToRect({0, 0, 400, 300});
   const auto turned = plain->imageBySettingProperties(BWDictionary::of({{"Orientation", 6}}));
   EXPECT_EQ(VLOQgetOrientation(plain), 0);
@@ -138,7 +138,7 @@ TEST(FaceObservations, SegmentsShowSkinScleraAndIris) {
       const LXRect pixel{std::floor((p.x - box.x) / box.width * 256), std::floor((p.y - box.y) / box.height * 256), 1,
                          1};
       context->render(map, value, sizeof value, pixel, kVLFormatRGBAf, nullptr);
-      EXPECT_NEAR(value[0], owner == segment, 0.1) << "segment " << segment << " at the place of " << owner;
+      EXPECT_NEAR(value[0], owner == segment, 0.1) << "segment " << segment << " at the position of " << owner;
     }
   }
 

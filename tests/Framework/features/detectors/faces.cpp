@@ -1,4 +1,4 @@
-// Both face detectors.
+// The current face detector, and the legacy one.
 #include <thread>
 
 #include "scenes.h"
@@ -13,7 +13,7 @@ Faces facesIn(const Ref<VLImage>& image, const Ref<BWDictionary>& ofDetector,
       VLDetector::detectorOfType(VLDetectorTypeFace, nullptr, ofDetector)->featuresInImage(image, ofSearch));
 }
 
-// The photo's face, after a transform that enlarges it that much.
+// Expects only the photo's face, after `place` has moved it, enlarged it by `scale` and turned it by `degrees`.
 void expectThePhotosFace(const Faces& faces, const LXAffineTransform& place, double scale = 1, double degrees = 0) {
   ASSERT_EQ(faces.size(), 1u);
   const VLFaceFeature& face = *faces[0];
@@ -50,9 +50,9 @@ TEST_P(BothDetectors, FindTheFaceInEveryOrientation) {
   }
 }
 
-TEST_P(BothDetectors, TellOfSmilesOnlyWhenAsked) { EXPECT_FALSE(facesIn(showcase::photo(), choice).at(0)->hasSmile()); }
+TEST_P(BothDetectors, ReportSmilesOnlyOnRequest) { EXPECT_FALSE(facesIn(showcase::photo(), choice).at(0)->hasSmile()); }
 
-// Skin, with a dark line in it.
+// Paints a patch of skin over the image, with a dark line in it.
 Ref<VLImage> paintedOver(const Ref<VLImage>& image, LXPoint at, LXSize size, double lineLength) {
   const auto patch = [&](double width, double height, double r, double g, double b) {
     return VLImage::imageWithColor(VLColor::colorWithRed(r, g, b))
@@ -90,7 +90,7 @@ TEST_P(BothDetectors, FindAFaceThatFillsTheFrame) {
       place, 4);
 }
 
-TEST_P(BothDetectors, MeasureHowAHeadLeans) {
+TEST_P(BothDetectors, MeasureTheAngleOfAHead) {
   for (const double degrees : {-45, 40}) {
     SCOPED_TRACE(degrees);
     const auto place = headTo({190, 160}, 1, degrees);
@@ -107,7 +107,7 @@ TEST_P(BothDetectors, FindEachFaceOfAGroupOnceAndTheLargestFirst) {
     EXPECT_LE(distance(faces[i]->leftEyePosition(), kLeftEye * places[i]), 3) << i;
 }
 
-TEST_P(BothDetectors, HeedTheMinimumSizeInDepthAndResults) {
+TEST_P(BothDetectors, RespectTheMinimumSize) {
   // Faces of 165, 55 and 27 pixels.
   const auto image =
       heads({headTo({150, 200}, 1.5), headTo({600, 300}, 0.5), headTo({1000, 100}, 0.25)}, {0, 0, 1200, 400});
@@ -125,7 +125,7 @@ TEST_P(BothDetectors, FindNoFaceInTheRestOfThePhoto) {
   EXPECT_TRUE(facesIn(showcase::photo()->imageByCroppingToRect({0, 0, 512, 300}), choice).empty());
 }
 
-TEST(Faces, ThreadsAgreeWithOne) {
+TEST(Faces, ConcurrentSearchesFindTheSame) {
   const auto eye = [] { return facesIn(showcase::photo(), nullptr).at(0)->leftEyePosition(); };
   const LXPoint alone = eye();
   std::vector<std::jthread> threads;
@@ -143,7 +143,7 @@ TEST(LegacyFaces, MoreAnglesFindAHeadUpsideDown) {
 }
 
 struct Tracking : testing::Test {
-  // The IDs and frame counts, from left to right.
+  // The tracking IDs and frame counts of the faces, from left to right.
   using Seen = std::vector<std::pair<int, int>>;
   Seen next(const std::vector<LXAffineTransform>& places) {
     Faces faces = allAs<VLFaceFeature>(detector->featuresInImage(heads(places, {0, 0, 560, 300})));

@@ -40,7 +40,7 @@ TEST_P(Maps, MaskShowsThePersonInTheSizeOfEachLevel) {
               2016);
 }
 
-TEST_P(Maps, MaskHoldsEverybodyInAGroup) {
+TEST_P(Maps, MaskContainsEverybodyInAGroup) {
   const LXRect one = showcase::photo()->extent();
   for (const auto& [across, down] : {std::pair(2, 1), {4, 1}, {1, 3}, {3, 2}}) {
     Ref<VLImage> group = VLImage::emptyImage();
@@ -60,7 +60,7 @@ TEST_P(Maps, MaskHoldsEverybodyInAGroup) {
   }
 }
 
-TEST_P(Maps, MaskHoldsWhatAPersonWears) {
+TEST_P(Maps, MaskContainsABadgeOnTheClothes) {
   for (const double radius : {10, 15, 22}) {
     const LXPoint badge{100, 92};
     const auto color = VLColor::colorWithRed(0.15, 0.6, 0.35);
@@ -85,8 +85,8 @@ TEST_P(Maps, MaskOfAStripIsEmpty) {
   EXPECT_LT(*std::ranges::max_element(mask.all), 0.1);
 }
 
-// Skin and a green wall can be equally bright.
-TEST_P(Maps, MaskHoldsThePersonBeforeAWallOfAnotherColor) {
+// Skin and a green wall may be equally bright, so only the colour tells them apart.
+TEST_P(Maps, MaskKeepsThePersonInFrontOfAColoredWall) {
   const auto photo = showcase::photo();
   const LXRect extent = photo->extent();
   const auto maskOf = [&](const Ref<VLImage>& picture) {
@@ -105,8 +105,8 @@ TEST_P(Maps, MaskHoldsThePersonBeforeAWallOfAnotherColor) {
   EXPECT_LT(lost, 0.008 * inside);
 }
 
-// Resampling asks for more than the extent, and a crop for less.
-TEST_P(Maps, StayInPlaceWhenTheyAreResampledOrCut) {
+// Resampling a map needs more than its extent, and a crop needs less.
+TEST_P(Maps, KeepTheirPositionWhenResampledOrCropped) {
   for (const char* filter : {"VLPersonSegmentation", "VLSaliencyMapFilter"}) {
     const auto map = showcase::photo()->imageByApplyingFilter(
         filter, filter[2] == 'P' ? BWDictionary::of({{"inputQualityLevel", 2}}) : nullptr);
@@ -123,7 +123,7 @@ TEST_P(Maps, StayInPlaceWhenTheyAreResampledOrCut) {
   }
 }
 
-TEST(MapFilters, AreTheSameWhateverColorsAContextWorksIn) {
+TEST(MapFilters, AreTheSameInAnyWorkingSpace) {
   const auto mostIn = [](const char* space, const char* filter) {
     const auto context =
         VLContext::contextWithOptions({{kVLContextWorkingColorSpace, LXColorSpaceCreateWithName(space)}});
@@ -153,7 +153,7 @@ TEST_P(Maps, SaliencyPeaksOnALoneObjectOrAFace) {
   expectPeak(onGray(spot->imageByCompositingOverImage(grain), {10, 10, 1000, 720}), {0.75, 0.25});
   expectPeak(showcase::photo(), inPhoto({224, 388}));
 
-  // All of a large thing, and nothing but it.
+  // A large object counts completely, and nothing around it does.
   const auto sheet = VLImage::redImage()->imageByCroppingToRect({200, 150, 500, 400});
   const Values large = valuesOf(onGray(sheet, {0, 0, 900, 700})->imageByApplyingFilter("VLSaliencyMapFilter"));
   for (double y = 0.05; y < 1; y += 0.1)
@@ -167,7 +167,7 @@ TEST_P(Maps, SaliencyPeaksOnALoneObjectOrAFace) {
   for (const float value : valuesOf(even->imageByApplyingFilter("VLSaliencyMapFilter")).all) ASSERT_EQ(value, 0);
 }
 
-TEST(MapFilters, GiveTheEmptyImageWithoutAFiniteArea) {
+TEST(MapFilters, ReturnTheEmptyImageWithoutAFiniteExtent) {
   const LogCapture log;
   for (const char* name : {"VLPersonSegmentation", "VLSaliencyMapFilter"})
     for (const auto& image : {Ref<VLImage>(), VLImage::emptyImage(), VLImage::redImage()})

@@ -1,4 +1,4 @@
-// Clients' models, and the filter that runs them.
+// Models of applications, and the filter that runs them.
 #include "Velorin/Velorin.h"
 #include "onnx-files.h"
 #include "support/folder.h"
@@ -67,7 +67,7 @@ TEST(Models, AConvolutionEqualsTheFilter) {
   });
 }
 
-TEST(Models, ArraysOfEveryShapeBecomePictures) {
+TEST(Models, ArraysOfEveryShapeBecomeImages) {
   expectPicture(predicted(colors(), load(unchanged({3, kHeight, kWidth}))), kWhole, opaqueColor);
   expectPicture(predicted(testPicture(kWidth, kHeight), load(unchanged(kWithAlpha))), kWhole, testColor);
   expectPicture(predicted(colors(), load(unchanged(kGray))), kWhole,
@@ -93,13 +93,13 @@ TEST(Models, ImagesAreStretchedToTheModelsSize) {
   const auto image = predicted(moved, free);
   expectPicture(image, {0, 0, 5, 16}, [](int, int) { return vec4{1, 0.5, 0, 1}; }, 0.01f);
   expectPicture(image, {11, 0, 5, 16}, [](int, int) { return vec4{0, 0.5, 0, 1}; }, 0.01f);
-  // What samples the result asks for a margin around it.
+  // Filters that sample the result need a margin around it.
   expectPicture(
       predicted(colors(), load(unchanged(kColors)))->imageByApplyingTransform(LXAffineTransformMakeTranslation(0.5, 0)),
       {1, 0, kWidth - 1, kHeight}, [](int x, int y) { return (opaqueColor(x - 1, y) + opaqueColor(x, y)) * 0.5f; });
 }
 
-TEST(Models, InputsGoByNameAndHeadsByPlace) {
+TEST(Models, InputsGoByNameAndHeadsByIndex) {
   const auto two = load(model(kSumAndProduct));
   const auto images =
       BWDictionary::of({{"A", colors()}, {"b", picture(3, 3, [](int, int) { return vec4{0.5, 0.25, 2, 1}; })}});
@@ -110,7 +110,7 @@ TEST(Models, InputsGoByNameAndHeadsByPlace) {
   expectPicture(predicted(images, two, 2), kWhole, [](int x, int y) { return vec4{x / 32.f, 0, 0, 1}; });
 }
 
-TEST(Models, PicturesHaveTheOrderAndRangeThatTheFileStates) {
+TEST(Models, ImagesHaveTheOrderAndRangeThatTheFileStates) {
   const auto firstChannel = model(input("x", kColors, true) + mixing("x", "y", 3, {1, 0, 0}) + output("y", kGray));
   const std::pair<std::string, float (*)(vec4)> codings[] = {
       {"", [](vec4 c) { return 255 * c.x; }},
@@ -135,7 +135,7 @@ TEST(Models, PicturesHaveTheOrderAndRangeThatTheFileStates) {
       0.005f);
 }
 
-TEST(Models, OnlyModelsFromPictureToPictureSeeSRGB) {
+TEST(Models, OnlyImageToImageModelsGetSRGBValues) {
   const auto halved = [](bool isImage) {
     const auto image =
         predicted(VLImage::whiteImage()->imageByCroppingToRect(kWhole),
@@ -166,14 +166,14 @@ TEST(Models, ACopyKeepsItsNameForLogs) {
   EXPECT_EQ(as<BWString>(as<VLFilter>(filter->copy())->valueForKey("_logName"))->str(), "styling");
 }
 
-TEST(Models, CachesKnowAModelByItsContent) {
+TEST(Models, EqualModelsHaveEqualDigests) {
   const auto digest = [source = colors()](const Ref<NQModel>& m) { return predicted(source, m)->digest(); };
   const auto first = load(unchanged(kColors));
   EXPECT_EQ(digest(first), digest(load(unchanged(kColors))));
   EXPECT_NE(digest(first), digest(load(model(input("x", kColors) + node("Tanh", {"x"}, "y") + output("y", kColors)))));
 }
 
-TEST(Models, WhatDoesntFitGivesNoImage) {
+TEST(Models, MismatchedInputsGiveNoImage) {
   const auto one = load(unchanged(kColors)), two = load(model(kSumAndProduct));
   const auto mixed = load(
       model(input("A", kColors) + input("b", kColors, true) + node("Add", {"A", "b"}, "y") + output("y", kColors)));
@@ -220,7 +220,7 @@ TEST(Models, PredictionsTakeArraysOfTheInputsShapeOnly) {
   EXPECT_EQ(error->code(), kNQErrorPredictionFailed);
 }
 
-TEST(Models, OperatorsDoAsTheyAreMeant) {
+TEST(Models, OperatorsFollowTheirDefinition) {
   const auto array = NQMultiArray::withShape({2, 3, 4}, NQMultiArrayDataTypeFloat32);
   for (int i = 0; i < 24; i++) static_cast<float*>(array->dataPointer())[i] = static_cast<float>(i);
   const auto features = make<NQFeatureProvider>();

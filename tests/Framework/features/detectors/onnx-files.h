@@ -34,7 +34,7 @@ inline std::string weights(const std::string& name, const Shape& shape, const st
   for (const int size : shape) tensor += field(1, size);
   return field(5, tensor + field(9, std::string(reinterpret_cast<const char*>(values.data()), 4 * values.size())));
 }
-// Whole numbers, as nodes take sizes.
+// A constant of 64-bit integers, which is how nodes take sizes.
 inline std::string sizes(const std::string& name, const std::vector<int64_t>& values) {
   const std::string bytes(reinterpret_cast<const char*>(values.data()), 8 * values.size());
   return field(5, field(1, values.size()) + field(2, 7) + field(8, name) + field(9, bytes));
@@ -64,7 +64,7 @@ inline std::string mixing(const std::string& from, const std::string& to, int in
 inline std::string model(const std::string& graph, int operators = 13) {
   return field(1, 7) + field(7, field(2, "test") + graph) + field(8, field(2, operators));
 }
-// Follows a model.
+// Append this to a model.
 inline std::string metadata(const std::string& key, const std::string& value) {
   return field(14, field(1, key) + field(2, value));
 }

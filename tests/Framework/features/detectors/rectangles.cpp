@@ -17,7 +17,7 @@ double errorOf(const VLRectangleFeature& found, const Corners& truth) {
                    distance(found.bottomRight(), truth[2]), distance(found.bottomLeft(), truth[3])});
 }
 
-// A sheet with some lines of writing. The middles of its sides may be bent inwards.
+// A sheet of paper with some lines of text. `bend` moves the middle of each side inwards.
 Ref<VLImage> sheet(const Corners& c, double paper, double bend = 0) {
   constexpr int kWidth = 640, kHeight = 480;
   uint8_t* bytes = nullptr;
@@ -76,7 +76,7 @@ TEST(Rectangles, SheetsThatAreNotFlatAreFoundWhole) {
   }
 }
 
-TEST(Rectangles, PrintsInLineAreFoundOneByOne) {
+TEST(Rectangles, PrintsInARowAreFoundSeparately) {
   const LXRect prints[] = {{30, 150, 180, 200}, {230, 150, 180, 200}, {430, 150, 180, 200}};
   Ref<VLImage> scan = VLImage::emptyImage();
   for (const LXRect& r : prints) scan = sheet(cornersOf(r), 0.96)->imageByCompositingOverImage(scan);

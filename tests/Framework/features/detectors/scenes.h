@@ -1,4 +1,4 @@
-// Pictures for the detectors, made of the tests' photo, and what is known of it.
+// Images for the detectors, made of the tests' photo, and the positions of its details.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -23,7 +23,7 @@ inline Ref<VLImage> onGray(const Ref<VLImage>& image, const LXRect& extent) {
   return image->imageByCompositingOverImage(VLImage::grayImage())->imageByCroppingToRect(extent);
 }
 
-// Brings the middle of the head to a point, turned clockwise.
+// Moves the middle of the head to `at`, and turns the head clockwise.
 inline LXAffineTransform headTo(LXPoint at, double scale = 1, double degrees = 0) {
   return LXAffineTransformMakeTranslation(-LXRectGetMidX(kHead), -LXRectGetMidY(kHead)) *
          LXAffineTransformMakeScale(scale, scale) * LXAffineTransformMakeRotation(-degrees * std::numbers::pi / 180) *
@@ -37,7 +37,7 @@ inline Ref<VLImage> heads(const std::vector<LXAffineTransform>& places, const LX
   return onGray(all, extent);
 }
 
-// The photo, cut so that it is no square, as a camera would store it in that orientation.
+// The photo as a camera would store it in this orientation. It is cropped, so that it isn't a square.
 struct Stored {
   explicit Stored(int orientation) {
     const auto upright = showcase::photo()->imageByCroppingToRect({0, 0, 400, 512});
@@ -56,7 +56,7 @@ std::vector<Ref<T>> allAs(const Ref<BWArray>& array) {
   return all;
 }
 
-// What is logged while `f` runs.
+// Returns what is logged while `f` runs.
 template <class F>
 std::string reportedBy(const F& f) {
   const LogCapture log(BWLog::Default);

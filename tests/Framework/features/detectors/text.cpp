@@ -10,7 +10,7 @@ struct Word {
   LXRect box;
 };
 
-// The box around what is not clear.
+// The bounding box of the pixels that aren't transparent.
 LXRect inkOf(const Ref<VLImage>& image) {
   static const auto& context = *new auto(VLContext::context());
   const LXRect e = image->extent();
@@ -42,7 +42,7 @@ struct Page {
   }
 };
 
-// At 20 pixels a line.
+// The lines are 20 pixels apart.
 Page paragraph() {
   return Page()
       .write("The quick brown fox jumps over the lazy dog", 150)
@@ -113,8 +113,8 @@ TEST(Text, LargeSlantedAndLightPrintIsRead) {
   EXPECT_EQ(textOf(linesIn(light.image->imageByApplyingFilter("VLColorInvert"))), "Light on dark");
 }
 
-// By which a page is laid straight.
-TEST(Text, LinesSlopeAsTheirPrintDoes) {
+// Applications straighten a page by the slope of its lines.
+TEST(Text, LinesHaveTheSlopeOfTheirText) {
   const auto page = Page().write("File Edit View Help", 150).write("Invoice 2026-0117", 100, 24).write("Menu", 40, 24);
   for (const double degrees : {-3.0, 0.0, 0.6}) {
     const double slope = degrees / 180 * std::numbers::pi;
@@ -130,8 +130,8 @@ TEST(Text, LinesSlopeAsTheirPrintDoes) {
   }
 }
 
-// Capitals fill their line up to its edges, and bold ones cover more of it than they leave. A line may have a single
-// tail, and large words stand far apart.
+// Hard cases: capitals as high as their line, and bold ones that cover more than half of it. Others have a single
+// descender, or large words that stand far apart.
 TEST(Text, HeadlinesAreRead) {
   const struct {
     const char *font, *words;
@@ -148,7 +148,7 @@ TEST(Text, HeadlinesAreRead) {
   }
 }
 
-TEST(Text, WhatAnEdgeCutsOffEndsThere) {
+TEST(Text, LinesThatAreCutOffEndAtTheEdge) {
   const Page page = Page().write("jumps over dogs", 100, 30).write("while it rains again", 50, 30);
   for (const double above : {-3, -1, 1}) {
     const LXRect extent{0, page.words[3].box.y + above, 480, 120};
@@ -179,7 +179,7 @@ TEST(Text, OptionsActOnOneSearchOnly) {
   EXPECT_EQ(linesIn(image, {{VLDetectorReturnSubFeatures, false}}).at(0)->subFeatures()->count(), 0u);
 }
 
-TEST(Text, WhatCantBeReadIsLeftOutIfShortOrOnRequest) {
+TEST(Text, UnreadableTextIsLeftOutIfShortOrOnRequest) {
   const auto image = Page().write("plain words", 140, 24).write("жфщюя ШЩЖФЮ ψξζλ", 80, 24).write("ЖЩ", 20, 24).image;
   EXPECT_EQ(linesIn(image).size(), 2u);
   EXPECT_EQ(textOf(linesIn(image, {{VLTextDetectorMinimizeFalseDetections, true}})), "plain words");

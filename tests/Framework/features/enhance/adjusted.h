@@ -1,4 +1,4 @@
-// Automatic adjustment as clients use it.
+// Automatic adjustment as applications use it.
 #pragma once
 #include "Velorin/VLDetector.h"
 #include "support/repaired-face.h"
@@ -16,7 +16,7 @@ inline Ref<VLImage> adjusted(Ref<VLImage> image, const Ref<BWArray>& filters) {
   return image;
 }
 
-// "VLAffineTransform VLCrop"
+// Returns the names in their order, such as "VLAffineTransform VLCrop".
 inline std::string namesOf(const Ref<BWArray>& filters) {
   std::string names;
   for (const auto& filter : *filters) names += (names.empty() ? "" : " ") + std::string(as<VLFilter>(filter)->name());
@@ -29,7 +29,7 @@ inline Ref<VLFilter> filterNamed(const Ref<BWArray>& filters, std::string_view n
   return nullptr;
 }
 
-// With nothing switched on but what the options say, and without a search for faces.
+// Options that switch everything off except for what is given, and prevent a search for faces.
 inline Ref<BWDictionary> only(const Ref<BWDictionary>& given) {
   const auto options = BWDictionary::of({{kVLImageAutoAdjustEnhance, false},
                                          {kVLImageAutoAdjustRedEye, false},

@@ -1,4 +1,4 @@
-// The list of filters for a photo, judged by what it makes of the photo.
+// The list of filters for a photo, judged by their effect on the photo.
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLColor.h"
 #include "Velorin/VLEnhancementCalculator.h"
@@ -21,7 +21,7 @@ Ref<BWArray> tonesFor(const Ref<VLImage>& image) {
   return image->autoAdjustmentFiltersWithOptions(only({{kVLImageAutoAdjustEnhance, true}}));
 }
 
-TEST(AutoAdjust, BringsDarkPhotosPartOfTheWayBack) {
+TEST(AutoAdjust, BrightensDarkPhotosPartly) {
   const auto mean = [](const Ref<VLImage>& image) {
     const Photo photo = photoOf(image);
     double sum = 0;
@@ -35,8 +35,8 @@ TEST(AutoAdjust, BringsDarkPhotosPartOfTheWayBack) {
   }
 }
 
-TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
-  // Light all over, so that any dark pixel at an edge would move the black point.
+TEST(AutoAdjust, TonesIgnoreTheOriginAndTransparentPixels) {
+  // Bright all over, so that dark pixels at an edge would move the black point.
   const auto pale =
       showcase::photo()->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {.3, .3, .3});
   const auto blackPoint = [](const Ref<VLImage>& image) {
@@ -53,7 +53,7 @@ TEST(AutoAdjust, TonesDependNeitherOnTheOriginNorOnWhatIsClear) {
   EXPECT_NEAR(blackPoint(part->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 1601, 1203})), expected, 0.01);
 }
 
-TEST(AutoAdjust, TonesAreThoseOfTheUprightPhotoHoweverItIsStored) {
+TEST(AutoAdjust, TonesDontDependOnTheStoredOrientation) {
   // A shore, whose tones change from top to bottom.
   Photo shore{300, 200, std::vector<uint8_t>(300 * 200 * 4, 255)};
   for (int y = 0; y < 200; y++)
@@ -113,7 +113,7 @@ TEST(AutoAdjust, LeavesABlackBackdropBlack) {
   EXPECT_LE(photoOf(adjusted(studio.image(), tonesFor(studio.image()))).pixel(10, 10)[0], 9);
 }
 
-TEST(AutoAdjust, KeepsTheInkOfTonedPrints) {
+TEST(AutoAdjust, KeepsTheTintOfTonedPrints) {
   const auto photo = showcase::photo();
   EXPECT_TRUE(namesOf(photo->autoAdjustmentFilters()).starts_with("VLFaceBalance VLVibrance"));
   const auto cyanotype = photo->imageByApplyingFilter(
@@ -143,7 +143,7 @@ TEST(AutoAdjust, RepairsRedEyesFirstUnlessNoFlashFired) {
   }
 }
 
-TEST(AutoAdjust, AnswersNilOnlyWhenThereIsNothingToLookFor) {
+TEST(AutoAdjust, ReturnsNilOnlyIfThereIsNothingToLookFor) {
   const auto filtersFor = [](double side, const Ref<BWDictionary>& options) {
     return VLImage::grayImage()
         ->imageByCroppingToRect({0, 0, 300, side})
@@ -171,7 +171,7 @@ TEST(AutoAdjust, LeavesShadowsThatTheCameraHasLifted) {
   EXPECT_TRUE(lifts(3, "A Slate"));
 }
 
-TEST(AutoAdjust, TellsWhatItDoesOnlyWhenAsked) {
+TEST(AutoAdjust, LogsItsStepsOnlyOnRequest) {
   const auto said = [] {
     const auto faces = BWArray::of(BWDictionary::of({{"bounds", LXRect{240, 340, 80, 80}}}));
     testing::internal::CaptureStderr();
@@ -190,14 +190,14 @@ TEST(AutoAdjust, TellsWhatItDoesOnlyWhenAsked) {
     EXPECT_NE(text.find(line), text.npos) << line << " in " << text;
 }
 
-TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
+TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInTheImage) {
   const auto image = VLImage::grayImage()->imageByCroppingToRect({1000, 500, 900, 600});
   const auto cropFor = [&](const Ref<BWArray>& faces) {
     const auto options = only({{kVLImageAutoAdjustCrop, true}, {kVLImageAutoAdjustFeatures, faces}});
     return adjusted(image, image->autoAdjustmentFiltersWithOptions(options))->extent();
   };
   const auto boxed = [](const LXRect& r) { return BWDictionary::of({{"bounds", r}}); };
-  // Its centre is at (280, 380) of the picture, and at a third and two thirds of the crop.
+  // The face's centre is at (280, 380) of the image, and at a third and two thirds of the crop.
   const LXRect face{1240, 840, 80, 80}, crop{1000, 507, 840, 560};
   EXPECT_EQ(cropFor(BWArray::of(boxed(face))), crop);
   const auto fields = BWDictionary::of({{"X", 1240}, {"Y", 840}, {"Width", 80}, {"Height", 80}});
@@ -214,7 +214,7 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
   EXPECT_EQ(cropFor(BWArray::of(boxed(face), boxed({1750, 840, 60, 60}))), crop) << "an arm may be cut";
   EXPECT_EQ(cropFor(BWArray::of(boxed({1157, 497, 667, 552}))), image->extent()) << "a close-up";
 
-  // Hair is above the face in the upright picture, however it is stored.
+  // The crop leaves room for the hair above a face, which may be at another side of the stored photo.
   for (const auto& [orientation, inverse] : {std::pair{1, 1}, {3, 3}, {6, 8}, {8, 6}, {5, 5}})
     for (const auto& [second, crops] : {std::pair{LXRect{1500, 960, 60, 60}, true}, {{1500, 980, 60, 60}, false}}) {
       const auto stored = image->imageByApplyingOrientation(inverse);
@@ -228,7 +228,7 @@ TEST(AutoAdjust, CropsAroundTheFirstFaceThatIsInThePicture) {
     }
 }
 
-TEST(FacePoints, TurnBackIntoTheStoredPicture) {
+TEST(FacePoints, ConvertBackToTheStoredImage) {
   const auto stored = VLImage::grayImage()->imageByCroppingToRect({0, 0, 300, 400});
   for (int orientation = 0; orientation <= 9; orientation++) {
     const auto upright = moved(stored->imageByApplyingOrientation(orientation), 7, 9);

@@ -39,7 +39,7 @@ TEST(AutoRedEye, RepairsFacesWithContoursByHulls) {
   }
 }
 
-// The rest of such a pupil only gleams, and stayed red.
+// The rest of such a pupil only gleams, and must not stay red.
 TEST(AutoRedEye, RepairsPupilsThatGlowOnOneSide) {
   const struct {
     double iod;
@@ -78,7 +78,7 @@ TEST(AutoRedEye, RepairsPupilsBehindTheRimOfGlasses) {
   }
 }
 
-// What parts a lid's make-up from the pupil are lashes, hardly wider than a pixel in small faces.
+// Only the lashes separate the make-up of a lid from the pupil. In small faces they are hardly wider than a pixel.
 TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
   const RGB makeUp{190, 45, 60};
   for (const double iod : {67, 115, 187}) {
@@ -100,7 +100,7 @@ TEST(AutoRedEye, TellsRedPupilsFromRedMakeUp) {
   }
 }
 
-// Drawn along the lid and through a red pupil, it makes one region with it, as long as the lid.
+// Eyeliner along the lid and through a red pupil forms one region with it, as long as the lid.
 TEST(AutoRedEye, PaintsNoEyelinerBlack) {
   const RGB liner{120, 25, 35};
   for (const double iod : {115, 250}) {
@@ -117,7 +117,7 @@ TEST(AutoRedEye, PaintsNoEyelinerBlack) {
   }
 }
 
-// They passed for pupils below both healthy eyes, and were painted black.
+// Red edges of the lids below both healthy eyes may look like pupils.
 TEST(AutoRedEye, LeavesTheRedEdgesOfLids) {
   const struct {
     double inward, down, height;
@@ -154,7 +154,7 @@ TEST(AutoRedEye, LeavesRedMarksBelowHealthyEyes) {
     }
 }
 
-// They hide most of the red, which is far brighter than such a face.
+// The catch lights hide most of the red, which is far brighter than such a face.
 TEST(AutoRedEye, RepairsPupilsWithLargeCatchLightsInDarkFaces) {
   for (const double iod : {70, 160}) {
     DrawnFace face = drawFace(iod);
@@ -176,7 +176,7 @@ TEST(AutoRedEye, RepairsTheSmallFacesOfAGroup) {
   EXPECT_EQ(repairsIn(group->_autoRedEyeFilterWithFeatures(nullptr, nullptr, nullptr, nullptr))->count(), 2u);
 }
 
-// In the photos of phones whose flash makes pupils white.
+// The flashes of some phones make pupils white.
 TEST(AutoRedEye, DarkensWhitePupilsAndKeepsCatchLights) {
   const Ref<BWDictionary> tiff{{kLXImagePropertyTIFFModel, "Corvina 7"}};
   for (const auto& [diameter, repairs] : {std::pair{0.1, 2u}, {0.05, 0u}})
@@ -202,7 +202,7 @@ TEST(AutoRedEye, LeavesAPinkSpotBesideAHealthyPupil) {
   EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(faces));
 }
 
-// In each of these the first search finds one eye. The last is for the point engine.
+// In each of these faces, the first search finds only one eye. The last one needs the point engine.
 TEST(AutoRedEye, LeavesNoFaceWithOneRedEye) {
   const RedPupil wide{0.12}, dark{0.06, {130, 35, 40}};
   const struct {
@@ -226,7 +226,7 @@ TEST(AutoRedEye, LeavesNoFaceWithOneRedEye) {
   EXPECT_EQ(repairsIn(filter)->count(), 1u);
 }
 
-TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
+TEST(AutoRedEye, UsesThePointEngineForTwoPointsAndInOlderVersions) {
   const struct {
     double iod;
     RedPupil pupil;
@@ -248,7 +248,7 @@ TEST(AutoRedEye, RepairsFromTwoPointsOrInOlderVersionsByPoints) {
   }
 }
 
-// One point tells nothing of the face's shades.
+// A single point doesn't show the shades of the face.
 TEST(AutoRedEye, DarkensOverexposedPupilsByPoints) {
   for (const RGB& color : {RGB{235, 110, 135}, RGB{225, 120, 110}})
     for (const double iod : {80, 160}) {
@@ -265,7 +265,7 @@ TEST(AutoRedEye, DarkensOverexposedPupilsByPoints) {
     }
 }
 
-// Of their pupils hardly a pixel is all red.
+// In such small pupils, hardly a pixel is entirely red.
 TEST(AutoRedEye, RepairsReducedFacesFromTwoPoints) {
   constexpr double kIOD = 240;
   for (const double iod : {20, 27, 41, 58}) {
@@ -329,7 +329,7 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
     EXPECT_TRUE(repairOf(RedEyedFace(120, pupil), 0.01, -0.01)) << int(pupil.color[0]) << " " << pupil.gleam;
 }
 
-// Their pupils are wider than the point engine finds.
+// The pupils of such a face are wider than the point engine can find.
 TEST(AutoRedEye, RepairsAnOnlyEyeOfALargeFace) {
   constexpr double kEnlarged = 7.5;
   const auto enlarged = [](const Photo& photo) {
@@ -351,7 +351,7 @@ TEST(AutoRedEye, RepairsAnOnlyEyeOfALargeFace) {
   }
 }
 
-TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
+TEST(AutoRedEye, LeavesATappedLargeCatchLight) {
   constexpr double kIOD = 150, kSoftness = 0.036 * kIOD;
   DrawnFace face = drawFace(kIOD);
   const LXPoint eye = face.record.leftEye.center;
@@ -366,8 +366,8 @@ TEST(AutoRedEye, LeavesALargeCatchLightThatIsPointedAt) {
   EXPECT_FALSE(face.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(Ref<BWDictionary>{{"leftEye", p}})));
 }
 
-// They shine white in what is round and dark, as white pupils do.
-TEST(AutoRedEye, LeavesSharpCatchLightsThatArePointedAt) {
+// These catch lights are white within something round and dark, like white pupils.
+TEST(AutoRedEye, LeavesTappedSharpCatchLights) {
   constexpr double kPupil = 0.055;
   const struct {
     double radius, right, down;  // in radii of the pupil
@@ -393,8 +393,8 @@ TEST(AutoRedEye, LeavesSharpCatchLightsThatArePointedAt) {
     }
 }
 
-// Before a blue wall, a small face stands out as pupils do in larger ones.
-TEST(AutoRedEye, LeavesASmallFaceOfWhichAnEyeIsPointedAt) {
+// In front of a blue wall, a small face stands out like a pupil in a larger face.
+TEST(AutoRedEye, LeavesASmallFaceWithATappedEye) {
   for (const double iod : {14, 17, 20, 23}) {
     DrawnFace face = drawFace(iod);
     const std::array<uint8_t, 3> wall = *reinterpret_cast<const std::array<uint8_t, 3>*>(face.photo.pixel(0, 0));
@@ -423,8 +423,8 @@ Ref<VLFilter> repairAt(const Photo& photo, LXPoint p) {
       BWArray::of(Ref<BWDictionary>{{"leftEye", LXPoint{p.x, photo.height - p.y}}}));
 }
 
-// All were blackened.
-TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
+// Each of these spots resembles a white pupil.
+TEST(AutoRedEye, DoesntTakeOtherWhiteSpotsForATappedEye) {
   constexpr std::array<uint8_t, 3> kWhite{240, 235, 215}, kDark{60, 45, 40}, kSkin{205, 160, 135};
   DrawnFace gleaming = drawFace(60);
   const LXPoint eye = gleaming.record.leftEye.center;
@@ -446,8 +446,8 @@ TEST(AutoRedEye, TakesNoOtherWhiteSpotForAnOnlyEye) {
   EXPECT_FALSE(repairAt(smallFace, middle));
 }
 
-// They are as wide and even as white pupils, but the brightest themselves, wherever in the iris they lie. Those behind
-// an umbrella fade toward their edge.
+// These catch lights are as wide and uniform as white pupils. But they are the brightest part, wherever they lie in the
+// iris. Those of lamps behind an umbrella fade towards their edge.
 TEST(AutoRedEye, LeavesTheCatchLightsOfStudioLamps) {
   const struct {
     bool isSquare;
@@ -474,8 +474,8 @@ TEST(AutoRedEye, LeavesTheCatchLightsOfStudioLamps) {
     }
 }
 
-// What is as red and round as a pupil lies nearer to a finger's touch than any.
-TEST(AutoRedEye, LeavesRedMarksBesideAHealthyEyeThatIsPointedAt) {
+// A mark that is as red and round as a pupil may be nearer to the tapped position than any pupil.
+TEST(AutoRedEye, LeavesRedMarksBesideATappedHealthyEye) {
   const struct {
     double right, down, radius;
   } marks[] = {{0.135, 0.07, 0.055}, {-0.15, 0.1, 0.05}, {0.02, 0.16, 0.04}};
@@ -488,8 +488,8 @@ TEST(AutoRedEye, LeavesRedMarksBesideAHealthyEyeThatIsPointedAt) {
     }
 }
 
-// The first one is black then.
-TEST(AutoRedEye, RepairsBothEyesThatArePointedAtInTurn) {
+// When the second eye is tapped, the first one is black already.
+TEST(AutoRedEye, RepairsBothEyesThatAreTappedInTurn) {
   for (const double iod : {80, 120, 200})
     for (const RedPupil& pupil : {RedPupil{0.06, {130, 35, 40}},
                                   {0.07},
@@ -519,7 +519,7 @@ DrawnFace faceBehindGlasses(double iod, double lens, const std::array<uint8_t, 3
   return face;
 }
 
-// The skin that the frame encloses was taken for the pupil, and the whole lens turned black.
+// The skin inside the frame must not count as a pupil, or the whole lens turns black.
 TEST(AutoRedEye, PaintsNoLensOfGlassesBlack) {
   using Color = std::array<uint8_t, 3>;
   for (const Color& frame : {Color{25, 22, 22}, {70, 10, 15}, {90, 60, 150}})
@@ -531,11 +531,11 @@ TEST(AutoRedEye, PaintsNoLensOfGlassesBlack) {
         return repair ? reachOfChanges(face.photo, photoOf(repair->outputImage()), face.record) : 0;
       };
       for (const double iod : {75, 130}) EXPECT_LE(reachOfRepair(iod, 0.29), 0.13) << iod;
-      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // or it stays red
+      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // or the eye stays red
     }
 }
 
-// In warm light, the whole lens turned gray.
+// In warm light, the skin behind a lens must not count as a pupil, or the whole lens turns gray.
 TEST(AutoRedEye, LeavesAHealthyEyeBehindGlasses) {
   DrawnFace face = drawFace(56);
   const LXPoint eye = face.record.leftEye.center;
@@ -545,8 +545,8 @@ TEST(AutoRedEye, LeavesAHealthyEyeBehindGlasses) {
   EXPECT_FALSE(repairAt(face.photo, eye));
 }
 
-// Only around its eyes has the skin any colour left.
-TEST(AutoRedEye, LeavesAnOverexposedFaceOfWhichAnEyeIsPointedAt) {
+// Only the skin around the eyes has any colour left.
+TEST(AutoRedEye, LeavesAnOverexposedFaceWithATappedEye) {
   for (const double shade : {6, 9}) {
     DrawnFace face = drawFace(60);
     const LXPoint eye = face.record.leftEye.center;
@@ -577,14 +577,14 @@ TEST(AutoRedEye, DetectsAndRepairsInEveryOrientationAwayFromTheOrigin) {
     }
 }
 
-TEST(AutoRedEye, PointsOfAClientAreThoseOfTheImage) {
+TEST(AutoRedEye, PointsFromApplicationsAreInImageCoordinates) {
   const LXAffineTransform shift = LXAffineTransformMakeTranslation(300, 200);
   const auto image = usualFace().photo.image()->imageByApplyingTransform(shift);
   const auto filter = image->autoRedEyeFilterWithFeatures(BWArray::of(faceWithEyePoints(usualFace(), shift)));
   expectRepaired(usualFace(), filter->outputImage(), kReachOfPoints);
 }
 
-// What a client does before the search merges with steps of the search itself, which blurs grain less often.
+// An application's transform merges with the first steps of the search, which then blur the grain less often.
 TEST(AutoRedEye, RepairsGrainyPhotosThatAreMovedBetweenPixels) {
   RedEyedFace face(120);
   uint32_t seed = 1;
@@ -616,7 +616,7 @@ TEST(AutoRedEye, SearchesTheFullSizeImageAndReplaysAtAnySize) {
   }
 }
 
-TEST(AutoRedEye, GivesNoFilterWithoutFlashFacesOrRedEyes) {
+TEST(AutoRedEye, ReturnsNoFilterWithoutFlashFacesOrRedEyes) {
   const auto image = usualFace().photo.image();
   const auto faces = BWArray::of(faceWithContours(usualFace().record));
   const auto properties = [](int flash) {
@@ -639,7 +639,7 @@ TEST(AutoRedEye, GivesNoFilterWithoutFlashFacesOrRedEyes) {
     EXPECT_FALSE(healthy.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(face)));
 }
 
-// Many lenses throw red beside green, so that each catch-light has a red side.
+// Many lenses separate red from green, so that each catch light has a red side.
 TEST(AutoRedEye, TellsColorFringesFromRedPupils) {
   const auto repairOf = [](const Photo& sharp, const FaceRecord& face, int offset) {
     Photo photo = sharp;
@@ -656,7 +656,7 @@ TEST(AutoRedEye, TellsColorFringesFromRedPupils) {
   }
 }
 
-TEST(AutoRedEye, AWildFaceDoesNotCostTheOthersTheirRepairs) {
+TEST(AutoRedEye, InvalidLandmarksOfAFaceDontPreventOtherRepairs) {
   for (const double wild : {1e6, -1e30, double(NAN)}) {
     SCOPED_TRACE(wild);
     const auto face = faceWithContours(usualFace().record), other = faceWithContours(usualFace().record);

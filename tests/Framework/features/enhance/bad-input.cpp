@@ -1,4 +1,4 @@
-// Every analysis of a photo, on pictures that are none: it ends, says nothing, and answers finite numbers.
+// Runs every analysis of a photo on unusable images. It must end, log nothing, and return finite numbers.
 #include "Velorin/VLDetector.h"
 #include "Velorin/VLImageProcessorKernel.h"
 #include "adjusted.h"
@@ -8,7 +8,7 @@
 namespace VL::Enhance {
 namespace {
 
-// Its renders fail, as they do for lack of memory.
+// Rendering this processor fails, as it does if memory is short.
 class Failing : public VLImageProcessorKernel {
   VL_PROCESSOR(Failing)
   bool processWithInputs(const Inputs&, const Ref<BWDictionary>&, const Ref<VLImageProcessorOutput>&,
@@ -103,7 +103,7 @@ const struct Analysis {
     {"local light", [](const Ref<VLImage>& image) -> Any { return image->localLightStatisticsWithProxy(true); }},
 };
 
-// The numbers in an answer, however deep they lie.
+// Checks all numbers in a result, including nested ones.
 void expectFinite(const Ref<BWObject>& answer, const std::string& path) {
   if (as<BWNumber>(answer)) {
     EXPECT_TRUE(std::isfinite(answer->doubleValue())) << path;
@@ -120,19 +120,19 @@ void expectFinite(const Ref<BWObject>& answer, const std::string& path) {
   }
 }
 
-TEST(BadInput, GivesFiniteAnswersInSilence) {
+TEST(BadInput, ReturnsFiniteNumbersWithoutLogs) {
   for (const auto& [name, image] : badPictures())
     for (const Analysis& analysis : kAnalyses) {
       SCOPED_TRACE(testing::Message() << analysis.name << " of " << name);
       testing::internal::CaptureStderr();
       const Any answer = analysis.run(image);
       EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
-      expectFinite(answer, "the answer");
+      expectFinite(answer, "the result");
     }
 }
 
-// Its pixels would be black.
-TEST(BadInput, WhatCanNotBeRenderedIsNotMeasured) {
+// Pixels that couldn't be rendered would count as black.
+TEST(BadInput, ImagesThatFailToRenderArentMeasured) {
   const auto image = Failing::shared().applyWithExtent({0, 0, 200, 160}, {testPicture(200, 160)});
   const auto faces = BWArray::of(BWDictionary::of({{"bounds", LXRect{40, 40, 80, 80}}}));
   const LogCapture log(BWLog::Error);

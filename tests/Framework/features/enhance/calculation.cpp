@@ -1,4 +1,4 @@
-// Statistics and what follows from them, against numbers worked out by hand.
+// Statistics and the adjustments that follow from them, compared with numbers worked out by hand.
 #include "Lattix/Image.h"
 #include "Velorin/VLEnhancementCalculator.h"
 #include "adjusted.h"
@@ -30,7 +30,7 @@ VLEnhancementCalculator measured(const Ref<VLImageRowReader>& rows) {
   return calculator;
 }
 
-TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
+TEST(EnhancementHistograms, CountAllButTheLastColumnAndTransparentPixels) {
   const auto rows = rowOf({0, 0, 200, 255, 200, 0, 0, 255, 0, 0, 0, 0, 90, 90, 90, 255, 93, 93, 93, 255});
   const VLEnhancementCalculator c = measured(rows);
   constexpr double kThird = 1.0 / 3;
@@ -49,7 +49,7 @@ TEST(EnhancementHistograms, CountAllButTheLastColumnAndWhatIsClear) {
 
   const VLEnhancementCalculator column = measured(rowOf({9, 9, 9, 255}));
   EXPECT_FALSE(column.vibrance() || column.shadow() || column.curveCount());
-  // A picture without alpha has no clear pixels.
+  // Images without alpha have no transparent pixels.
   const auto drawn =
       VLContext::_singletonContext()->createLXImage(rowImage({9, 9, 9, 255, 9, 9, 9, 255}), {0, 0, 2, 1});
   EXPECT_EQ(measured(VLImageRowReader::fromImage(drawn)).curveCount(), 5);
@@ -96,7 +96,7 @@ TEST(EnhancementCalculation, CurveStretchesTheLevelsAndBendsByItsPercent) {
   }
 }
 
-TEST(EnhancementCalculation, VibranceFollowsTheVividestFiftiethAndSparesFacesWithACast) {
+TEST(EnhancementCalculation, VibranceFollowsTheMostSaturated2PercentAndSparesFacesWithACast) {
   VLEnhancementCalculation c;
   c.setSaturationHistogram(histogramOf({{0, 1}}));
   EXPECT_EQ(c.vibrance(), 0);
@@ -148,7 +148,7 @@ TEST(EnhancementCalculation, ShadowsDontJumpWhenAnotherPeakBecomesTheHighest) {
   EXPECT_NEAR(raw[0], raw[1], 0.01);
 }
 
-TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
+TEST(FaceColor, IsTheAverageOfSkinInTheMiddleOfFaces) {
   const auto patch = [](double x, std::vector<uint8_t> color) {
     return rowImage(color)->imageByClampingToExtent()->imageByCroppingToRect({x, 0, 200, 200});
   };
@@ -170,7 +170,7 @@ TEST(FaceColor, IsThatOfTheMiddlesOfFacesThatLookLikeSkin) {
   c.setupFaceColor({rowOf({200, 150, 130, 255, 0, 0, 0, 255}), nullptr}, 0, 1, 2);
   EXPECT_NEAR(c.originalFaceColor().i, face.I() / 2, 0.001);
 
-  // A scan of a black-and-white photo, a level off.
+  // A scan of a black-and-white photo, whose red is one level too high.
   VLEnhancementCalculator gray;
   gray.setupFaceColor({rowOf({121, 120, 120, 255, 0, 0, 0, 255})}, 0, 1, 2);
   EXPECT_FALSE(gray.faceBalanceStrength());

@@ -64,7 +64,7 @@ TEST(AutoCropper, OtherStrategies) {
     EXPECT_RECT(AutoCropper::computeClippingWithinSizeForMultipleRects({900, 600}, {faceAt(9, y)}), {0, 0, 900, 600});
 }
 
-TEST(AutoCropper, HeedsTheUsersPreferences) {
+TEST(AutoCropper, FollowsTheUsersPreferences) {
   const TestFolder folder;
   const auto prefer = [&](const std::string& domain, const std::string& key, const std::string& value) {
     folder.write(domain + ".plist", "<plist><dict><key>" + key + "</key><string>" + value + "</string></dict></plist>");

@@ -1,5 +1,5 @@
-// The parts of the perspective estimators that need no picture: the line detector, the minimiser, and the ways from
-// lines to angles.
+// The parts of perspective estimation that need no image: the line detector, the minimiser, and the steps from lines to
+// angles.
 #include "enhance/perspective/guides.h"
 #include "enhance/perspective/line-cost.h"
 #include "enhance/perspective/line-fit.h"
@@ -34,7 +34,7 @@ TEST(LineDetector, FollowsRidgesOnePixelPastTheirEndsAndDropsShortOnes) {
   for (const int side : {0, 1, 2, 3}) EXPECT_TRUE(detectLines({side, side}).empty());
 }
 
-// The windows of a front that leans lean by less than a pixel.
+// If a building leans a little, short lines such as those of its windows lean by less than a pixel.
 TEST(LineDetector, MeasuresShortLinesToAFractionOfAPixel) {
   for (const float lean : {-0.011f, 0.004f, 0.009f}) {
     Grid<vec2> gradient{400, 300};
@@ -67,7 +67,7 @@ TEST(LineDetector, CutsRidgesIntoStraightPieces) {
   EXPECT_EQ(countsOf(ridgeOf(25, straight)), std::vector<size_t>{25});
   EXPECT_EQ(countsOf(ridgeOf(25, [](float i) { return vec2{i, 4 * std::fmod(i, 2.f)}; })),
             (std::vector<size_t>{10, 10}));
-  // What was taken beyond the corner goes back to the next piece, but for the pixel that is as near as any.
+  // Pixels beyond the corner are given back to the next piece, except for one that is equally near to both.
   EXPECT_EQ(countsOf(ridgeOf(200, [](float i) { return i < 100 ? vec2{i, 0} : vec2{99, i - 99}; })),
             (std::vector<size_t>{101, 99}));
 
@@ -86,7 +86,7 @@ TEST(LineDetector, MergesPiecesThatContinueEachOther) {
   EXPECT_EQ(merged({{100, 5}, {199, 8.5f}}).size(), 2u) << "a bend of 2 degrees";
 }
 
-TEST(Simplex, FindsTheBottomOfACurvedValleyBesideValuesThatAreNoNumbers) {
+TEST(Simplex, FindsTheMinimumOfACurvedValleyBesideNaN) {
   const vec2 start[] = {{-2, 3}, {-1.2f, 1}, {0, -1}, {-4, 0}};
   const auto valley = [](vec2 p) {
     return p.x < -3 ? NAN : 100 * (p.y - p.x * p.x) * (p.y - p.x * p.x) + (1 - p.x) * (1 - p.x);
@@ -117,7 +117,7 @@ TEST(Simplex, TakesItsStepsAndEnds) {
 
 constexpr vec2 kSize{1000, 750};
 
-TEST(VanishingPoints, TheLargestHypothesesAreKeptAndNoneInsideThePicture) {
+TEST(VanishingPoints, TheLargestHypothesesAreKeptAndNoneInsideTheImage) {
   Lines lines;
   for (const float x : {500, 510, 100, 540, 900}) lines.push_back({{x, 100}, {x, 600}});
   const auto pairsOf = [&](size_t most) {
@@ -144,7 +144,7 @@ TEST(VanishingPoints, TheLargestClusterWins) {
   EXPECT_TRUE(largestCluster(opposed, hypothesesOf(opposed, kSize, 20)).outliers.empty());
 }
 
-// A grid as a camera sees it that these angles, in degrees, turn back.
+// A grid as a tilted camera sees it. Rotating the camera by these angles, in degrees, straightens the grid.
 struct Scene {
   LXMatrix3 toCamera;
   Families<Lines> lines;
@@ -176,7 +176,7 @@ void expectAngles(const Estimate& e, double pitch, double yaw, double roll, doub
   EXPECT_NEAR(e.roll / kDegree, roll, roll ? tolerance : 0);
 }
 
-TEST(Guides, EachLimitTakesItsAnglesAndTellsWhy) {
+TEST(Guides, EachLimitCancelsItsAnglesAndTellsWhy) {
   const struct {
     VLPerspectiveAutoCalcConfig config;
     double pitch, yaw, roll;
@@ -217,7 +217,7 @@ TEST(LineCost, SearchesWithTheFamiliesThatAreLongEnough) {
   expectAngles(scene.byCost({}).estimate, 12, 0, 3, 0.3);
   const auto beyond = scene.byCost({.pitchLimit = 0.1});
   expectAngles(beyond.estimate, 0, 0, 0, 0);
-  EXPECT_EQ(beyond.estimate.yawFailureReason, BeyondLimit) << "searches that didn't run are no way out";
+  EXPECT_EQ(beyond.estimate.yawFailureReason, BeyondLimit) << "a search that didn't run is no fallback";
   EXPECT_NEAR(beyond.unlimited.x / kDegree, 12, 0.3);
   EXPECT_LT(beyond.estimate.confidence, 0.2);
 
@@ -226,16 +226,18 @@ TEST(LineCost, SearchesWithTheFamiliesThatAreLongEnough) {
   EXPECT_EQ(scene.byCost({}).estimate.confidence, 0);
 }
 
-TEST(LineCost, FallsBackOnTheSecondAnswer) {
+TEST(LineCost, FallsBackOnTheSecondSolution) {
   Scene scene(12, -8, 3);
-  // With a stray line in each family one turn still suits both, and the upright ones come next.
+  // With a stray line in each family, one rotation still suits both families best. That for the vertical lines comes
+  // second.
   scene.lines.v.push_back({{450, 200}, {425, 500}});
   scene.lines.h.push_back({{300, 300}, {700, 340}});
   const auto second = scene.byCost({.yawLimit = 0.05});
   EXPECT_EQ(second.estimate.yawFailureReason, None);
   expectAngles(second.estimate, 12, 0, 3, 1);
   EXPECT_NEAR(second.unlimited.y / kDegree, -8, 0.3);
-  EXPECT_EQ(scene.byCost({.pitchLimit = 0.05}).estimate.pitchFailureReason, BeyondLimit) << "never on the third";
+  EXPECT_EQ(scene.byCost({.pitchLimit = 0.05}).estimate.pitchFailureReason, BeyondLimit)
+      << "there is no fallback on the third solution";
 }
 
 }  // namespace

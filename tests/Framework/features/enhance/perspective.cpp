@@ -17,7 +17,8 @@ struct Angles {
   double pitch, yaw, roll;  // in degrees
 };
 
-// Rows of dark windows in a light wall; with ledges they are small, and stand on long exact lines and short rough ones.
+// Rows of dark windows in a light wall. With ledges, the windows are small, and there are long exact lines and short
+// rough ones.
 class Facade {
  public:
   Facade(Angles turn, int width = 1000, double focalLength = 28, bool ledges = false)
@@ -54,7 +55,7 @@ class Facade {
   static void turn(double& a, double& b, LXPoint by) {
     std::tie(a, b) = std::pair(by.x * a + by.y * b, by.x * b - by.y * a);
   }
-  // With edges a pixel wide.
+  // Returns the coverage by windows at a position on one axis. Their edges are a pixel wide.
   double window(double at, double period) const {
     return std::clamp((0.32 * period - std::fabs(at - period * std::round(at / period))) * focal_ + 0.5, 0.0, 1.0);
   }
@@ -103,7 +104,7 @@ TEST(AutoPerspective, BothVersionsFindHowTheCameraWasTurned) {
     LXPoint origin = {};
     double toleranceV1 = 2;
   } cases[] = {{{20, 0, 0}, 1000},
-               // Version 1 measures yaw as if there were no pitch and roll, which costs 1.5°; and its lower guide lies
+               // Version 1 measures yaw as if there were no pitch and roll, which costs 1.5°. Its lower guide lies
                // where level edges fade out of the search range.
                {{-12, 10, -6}, 1000, {}, 3.5},
                {{8, -15, 4}, 2000, {100, 50}},
@@ -129,7 +130,7 @@ TEST(AutoPerspective, LongLedgesDontHideThatUprightLinesLean) {
   }
 }
 
-// Planks that run away below a level horizon.
+// Planks that run into the distance below a level horizon.
 const Ref<VLImage>& jetty() {
   static const auto& image = *new Ref(picture(1000, 750, [](int x, int y) {
     const float plank = std::fabs(std::remainder((y - 500.f) / (x + 3000.f), 0.02f)) < 0.004f;
@@ -139,7 +140,7 @@ const Ref<VLImage>& jetty() {
 }
 
 TEST(AutoPerspective, LevelLinesAloneTellYawAndRoll) {
-  // Shelves, seen from aside.
+  // Shelves, seen from the side.
   const auto shelves = [](Angles turn) {
     const Facade wall(turn);
     return picture(1000, 750, [wall](int x, int y) {
@@ -187,7 +188,7 @@ TEST(AutoPerspective, PortraitsAndLandscapesAreNotTurned) {
   EXPECT_GT(std::fabs(numberOf(byVersion1, "inputYaw")), kDegree);
 }
 
-// Windows over one another. Their lines are few and end at corners: neither may pass for a turn of the camera.
+// Windows that overlap. Their lines are few and end at corners, which must not pass for a rotation of the camera.
 TEST(AutoPerspective, LevelDrawingsStayLevelAtEachToneAndSize) {
   for (const uint32_t seed : {1, 2, 3}) {
     SeededRandom random(seed);
@@ -216,7 +217,7 @@ TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
        {kVLAutoPerspectiveContext, VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}})}});
   EXPECT_EQ(filter->valueForKey(kVLInputImageKey).get(), image.get());
 
-  // Each edge that two rows, or two columns, cross through the middles of windows must be at the same place in both.
+  // Two rows, or two columns, run through the middles of windows. Each edge must have the same position in both.
   const Picture p = rendered(Renderer::GPU, filter->outputImage(), {200, 100, 600, 550});
   for (const bool rows : {true, false}) {
     const int from = rows ? 200 : 100, to = rows ? 800 : 650, firstLine = rows ? 100 : 200, lastLine = rows ? 649 : 799;
@@ -239,7 +240,7 @@ TEST(AutoPerspective, TheFilterMakesEdgesUprightAndLevel) {
   }
 }
 
-TEST(AutoPerspective, AFrameTellsNothingOfTheCamera) {
+TEST(AutoPerspective, AFrameDoesntChangeTheAngles) {
   const auto slope = [](const Ref<VLImage>& image) {
     return std::tan(numberOf((*image->autoPerspectiveResultWithOptions())["filter"], "inputYaw"));
   };
@@ -251,7 +252,7 @@ TEST(AutoPerspective, AFrameTellsNothingOfTheCamera) {
   }
 }
 
-TEST(AutoPerspective, PicturesWithoutLinesGetNoAngles) {
+TEST(AutoPerspective, ImagesWithoutLinesGetNoAngles) {
   const auto colour = VLImage::imageWithColor(VLColor::colorWithRed(0.8, 0.55, 0.3));
   const Ref<VLImage> pictures[] = {VLImage::emptyImage(),
                                    colour,
@@ -305,7 +306,7 @@ TEST(AutoPerspective, OptionsSetLimitsAndRanges) {
     }
 }
 
-TEST(AutoPerspective, TheVersionIsTheOptionsOrTheUsers) {
+TEST(AutoPerspective, TheVersionComesFromTheOptionsOrTheUsersSettings) {
   const TestFolder folder;
   setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
   const struct {
@@ -324,7 +325,7 @@ TEST(AutoPerspective, TheVersionIsTheOptionsOrTheUsers) {
   unsetenv("XDG_CONFIG_HOME");
 }
 
-// Dark on light, with four lines through the middles of pixels.
+// A dark door on a light wall, whose four edges run through the middles of pixels.
 Ref<VLImage> door() {
   return VLImage::blackImage()
       ->imageByCroppingToRect({100.5, 24.5, 200, 80})
@@ -350,7 +351,7 @@ TEST(AutoPerspective, TheDebugImageShowsTheLines) {
 }
 
 // In a process of its own, since the folder for dumps is looked up once.
-TEST(AutoPerspective, TheSwitchesWriteEachStep) {
+TEST(AutoPerspective, DebugSettingsWriteFilesOfEachStep) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto countFiles = [] {
     const TestFolder folder;

@@ -1,4 +1,4 @@
-// Statistics, the inputs that a slider makes of them, and what those do to a photo.
+// Statistics of photos, the inputs that a slider derives from them, and their effect on a photo.
 #include "Codexa/ImageProperties.h"
 #include "Velorin/VLContext.h"
 #include "showcase/showcase.h"
@@ -19,7 +19,7 @@ Ref<VLImage> flat(vec4 color, int width = 20, int height = 20) {
 Ref<VLImage> exposed(const Ref<VLImage>& image, double stops) {
   return image->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", stops}});
 }
-// The mean over the pixels of a rectangle, in sRGB.
+// The average over the pixels of a rectangle, in sRGB.
 template <class F>
 double meanOf(const Ref<VLImage>& image, const LXRect& rect, const F& f) {
   std::vector<vec4> pixels(size_t(rect.width * rect.height));
@@ -50,11 +50,11 @@ TEST(SmartToneStatistics, OfARampAwayFromTheOriginInSeveralBands) {
   EXPECT_NEAR(number(s, "autoValue"), -0.068, 1e-9);
 }
 
-TEST(SmartToneStatistics, OnlyWhatIsBrighterThanWhiteCountsSo) {
+TEST(SmartToneStatistics, TheWhitePointExceeds1OnlyForBrighterPixels) {
   EXPECT_EQ(number(flat(grey(1))->smartToneStatistics(), "whitePoint"), 1);
   EXPECT_NEAR(number(flat(grey(1.6f))->smartToneStatistics(), "whitePoint"), 1.6, 0.005);
   EXPECT_EQ(number(flat(grey(-0.2f))->smartToneStatistics(), "whitePoint"), 1 / 255.0);
-  // White that fades out by all the steps of a byte.
+  // White that fades out through all 8-bit levels of alpha.
   const auto soft = picture(255, 4, [](int x, int) { return vec4{1, 1, 1, 1} * (float(x + 1) / 255); });
   EXPECT_EQ(number(soft->smartToneStatistics(), "whitePoint"), 1);
 }
@@ -85,7 +85,7 @@ TEST(SmartToneStatistics, SuggestAValueForTheSlider) {
   }
 }
 
-TEST(SmartToneStatistics, WhatIsClearDoesNotCount) {
+TEST(SmartToneStatistics, TransparentPixelsDontCount) {
   const auto color = [](int x) { return vec4{0.3f + x * 0.02f, 0.4f, 0.5f, 1}; };
   const auto whole = picture(20, 20, [&](int x, int) { return color(x); });
   const auto cutOut = picture(80, 40, [&](int x, int y) { return x < 20 && y < 20 ? color(x) : vec4{0, 0, 0, 0}; });
@@ -133,7 +133,7 @@ Ref<BWDictionary> statisticsOf(const Tones& t) {
 constexpr const char* kToneInputs[] = {"inputExposure",   "inputContrast", "inputBrightness", "inputShadows",
                                        "inputHighlights", "inputBlack",    "inputLocalLight", "inputRawHighlights"};
 
-TEST(SmartToneAdjustments, SuitTheKindOfPicture) {
+TEST(SmartToneAdjustments, SuitTheKindOfImage) {
   constexpr Tones kDark{0.03, 0.93, 0.004, 0.008, 0.02, 0.04, 0.22, 0.33, 0.003, 0.25};
   constexpr Tones kHazy{0.22, 0.72, 0.1, 0.13, 0.17, 0.24, 0.6, -0.13, 0.06, 0.7};
   constexpr Tones kBright{0.6, 0.3, 0.2, 0.4, 0.55, 0.7, 0.97, -0.37, 0.1, 1};
@@ -171,7 +171,7 @@ TEST(SmartToneAdjustments, SuitTheKindOfPicture) {
   }
 }
 
-TEST(SmartAdjustments, AreNumbersWhateverTheyAreGiven) {
+TEST(SmartAdjustments, AreFiniteForAnyInput) {
   Tones broken;
   broken.fill(NAN);
   const Ref<BWDictionary> statistics[] = {nullptr,
@@ -187,7 +187,7 @@ TEST(SmartAdjustments, AreNumbersWhateverTheyAreGiven) {
           EXPECT_TRUE(std::isfinite(input->doubleValue())) << key << " " << value;
 }
 
-TEST(SmartSliders, DoToAPhotoWhatTheySay) {
+TEST(SmartSliders, BrightenPhotosAndMakeThemMoreColorful) {
   const auto photo = showcase::photo(), dark = exposed(photo, -2);
   const auto tones = dark->smartToneStatistics(), colors = photo->smartColorStatistics();
   EXPECT_NEAR(number(tones, "autoValue"), 0.32, 0.04);
@@ -206,11 +206,11 @@ TEST(SmartSliders, DoToAPhotoWhatTheySay) {
   }
 }
 
-TEST(SmartColorStatistics, TellWhereChannelsStrayFromTheirMean) {
+TEST(SmartColorStatistics, MeasureHowFarChannelsAreFromTheirAverage) {
   const auto none = flat(grey(0.4f))->smartColorStatistics();
   EXPECT_EQ(number(none, "satPercentile98"), 0);
   EXPECT_EQ(number(none, "satAutoValue"), 0.2f);
-  // Levels 230, 102 and 25, with the mean 119.
+  // Levels of 230, 102 and 25, whose average is 119.
   const auto orange = flat(vec4{230, 102, 25, 255} * (1.f / 255))->smartColorStatistics();
   EXPECT_FLOAT_EQ(float(number(orange, "satPercentile75")), 119.f / 255);
   EXPECT_FLOAT_EQ(float(number(orange, "satPercentile98")), 230.f / 255);
@@ -218,7 +218,7 @@ TEST(SmartColorStatistics, TellWhereChannelsStrayFromTheirMean) {
   EXPECT_NEAR(number(orange, "satAutoValue"), 25. / 255, 1e-6);
 }
 
-TEST(SmartColorAdjustments, SuitTheKindOfPicture) {
+TEST(SmartColorAdjustments, SuitTheKindOfImage) {
   const struct {
     double p75, p98, green98, value, vibrancy, contrast;
   } cases[] = {{0.3, 0.6, 0.5, 0.15, 0.1, 0},
@@ -236,7 +236,7 @@ TEST(SmartColorAdjustments, SuitTheKindOfPicture) {
   }
 }
 
-TEST(SmartBlackAndWhiteAdjustments, HintOnceThatTheyAreNeedless) {
+TEST(SmartBlackAndWhiteAdjustments, LogOnceThatTheyArentNeeded) {
   const auto image = flat(grey(0.5));
   {
     const LogCapture log;
@@ -297,7 +297,7 @@ TEST(LocalLightStatistics, LiftTheDarkHalfAndLeaveTheBrightOne) {
     EXPECT_GT(meanOf(lit, dark, brightness), meanOf(image, dark, brightness) + 0.015);
     EXPECT_NEAR(meanOf(lit, bright, brightness), meanOf(image, bright, brightness), 0.015);
 
-    // An odd width, and yet no padding.
+    // The width is odd, but the rows have no padding.
     const auto proxy = bytesOf(s, "proxyLightMap"), map = bytesOf(s, "lightMap");
     EXPECT_EQ(number(s, "proxyLightMapWidth"), 93);
     EXPECT_EQ(number(s, "proxyLightMapHeight"), 124);

@@ -1,4 +1,4 @@
-// Drawn scenes, tilted by the test itself.
+// Straightens drawn scenes, which the test has tilted.
 #include "Codexa/ImageProperties.h"
 #include "adjusted.h"
 #include "support/dice.h"
@@ -9,7 +9,7 @@ namespace {
 constexpr double kDegree = std::numbers::pi / 180;
 constexpr int kWidth = 480, kHeight = 360;
 
-// The grey at a point, which counts from the middle, upwards.
+// Returns the gray level at a position. The origin is in the middle, and y points up.
 using Scene = double (*)(double x, double y);
 
 double sea(double x, double y) { return y > -20 ? 200 - y / 8 + 6 * std::sin(x / 31 + y / 17) : 90 + y / 9; }
@@ -26,7 +26,7 @@ double flower(double x, double y) {
   return std::hypot(x, y) < 30 ? 220 : std::hypot(x, y) < petals ? 160 : 60;
 }
 
-// Turned counter-clockwise.
+// Draws a scene, rotated counter-clockwise.
 Ref<VLImage> tilted(Scene scene, double degrees) {
   Photo photo = RedEye::blankPhoto(kWidth, kHeight);
   const LXAffineTransform back = LXAffineTransformMakeRotation(-degrees * kDegree);
@@ -47,7 +47,7 @@ Ref<VLImage> tilted(Scene scene, double degrees) {
 Ref<BWArray> leveling(const Ref<VLImage>& image, const Ref<BWDictionary>& more = nullptr) {
   const auto options = only(more);
   options->set(kVLImageAutoAdjustLevel, true);
-  // The accelerometer is the image's own, whatever properties are given.
+  // The accelerometer's values are read from the image, whatever properties are passed.
   return image->autoAdjustmentFiltersWithImageProperties(nullptr, options);
 }
 
@@ -56,7 +56,7 @@ double degreesOf(const Ref<BWArray>& filters) {
   return std::atan2(turn->transformStruct().m12, turn->transformStruct().m11) / kDegree;
 }
 
-TEST(Straighten, LevelsAndCropsToWhatIsCovered) {
+TEST(Straighten, LevelsThePhotoAndCropsItsEmptyCorners) {
   for (const Scene scene : {sea, skyline})
     for (const double tilt : {-8, -5, -2, 2, 5, 8}) {
       SCOPED_TRACE(testing::Message() << (scene == sea ? "sea " : "skyline ") << tilt);
@@ -76,7 +76,7 @@ TEST(Straighten, LevelsAndCropsToWhatIsCovered) {
     }
 }
 
-TEST(Straighten, LeavesWhatIsLevelTiltedOnPurposeOrWithoutLines) {
+TEST(Straighten, LeavesPhotosThatAreLevelTiltedOnPurposeOrWithoutLines) {
   for (const auto& [scene, tilt] :
        {std::pair<Scene, double>{sea, 0}, {skyline, 0}, {sea, 13}, {skyline, -13}, {sea, 17}, {flower, 0}, {flower, 5}})
     EXPECT_EQ(namesOf(leveling(tilted(scene, tilt))), "") << tilt;
@@ -94,8 +94,8 @@ TEST(Straighten, LeavesPhotosWhoseLinesConverge) {
   EXPECT_EQ(namesOf(leveling(tilted(planks, 0))), "");
 }
 
-TEST(Straighten, NeedsAHorizonAtBothSidesWhereNothingStandsUpright) {
-  // Beside a rock, from which the sea may be seen in any way.
+TEST(Straighten, NeedsAHorizonOnBothSidesIfThereAreNoUprightLines) {
+  // A rock hides the horizon on one side, so that the rest could also be a shore that runs into the distance.
   static constexpr auto isRock = [](double x, double y) {
     return x > 30 + 30 * std::sin(y / 15) + 9 * std::sin(y / 4);
   };
@@ -108,7 +108,7 @@ TEST(Straighten, NeedsAHorizonAtBothSidesWhereNothingStandsUpright) {
   }
 }
 
-TEST(Straighten, GoesByTheHorizonBesideAShipThatHeels) {
+TEST(Straighten, FollowsTheHorizonAndNotAHeelingShip) {
   const Scene regatta = [](double x, double y) {
     const double turn = 8 * kDegree, across = x * std::cos(turn) + y * std::sin(turn),
                  up = y * std::cos(turn) - x * std::sin(turn);
@@ -122,8 +122,8 @@ TEST(Straighten, GoesByTheHorizonBesideAShipThatHeels) {
   }
 }
 
-TEST(Straighten, IsTheSameHoweverThePhotoIsStored) {
-  // Streaks of cloud slope above the horizon, which goes on to both sides of the upright picture alone.
+TEST(Straighten, WorksInAnyStoredOrientation) {
+  // The streaks of the clouds slope. Only in the upright image does the horizon extend to both sides.
   const Scene evening = [](double x, double y) {
     return sea(x, y) + (y > 60 ? 6 * std::sin((y - x * std::tan(8 * kDegree)) / 3) : 0);
   };
@@ -138,8 +138,8 @@ TEST(Straighten, IsTheSameHoweverThePhotoIsStored) {
     }
 }
 
-TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
-  // Words before a row of trunks.
+TEST(Straighten, LeavesUprightTreesBehindASlantedSign) {
+  // A sign with text in front of a row of trunks.
   const Scene sign = [](double x, double y) {
     const double up = y + x * std::tan(7 * kDegree);
     if (up > -30 || std::fabs(x) > 200) return std::fmod(x + 1000, 71) < 30 ? 60.0 : 140.0;
@@ -154,7 +154,7 @@ TEST(Straighten, LeavesWhatStandsUprightBesideASignThatIsSeenAslant) {
         << orientation;
 }
 
-TEST(Straighten, HeedsAnAccelerometerThatCanBeTrusted) {
+TEST(Straighten, UsesTheAccelerometerIfItsValuesArePlausible) {
   const auto image = tilted(sea, 4);
   const struct {
     int orientation;
@@ -180,7 +180,7 @@ TEST(Straighten, CanLetUprightLinesDecide) {
   for (const Scene scene : {poles, +sea})
     for (const double tilt : {-5, 5}) EXPECT_NEAR(degreesOf(leveling(tilted(scene, tilt), verticals)), -tilt, 0.5);
 
-  // A shore that runs away behind upright poles.
+  // A shore that runs into the distance, behind an upright pole.
   const auto image = tilted([](double x, double y) { return std::fabs(x - 40) < 3 ? 120 : sea(x, y - x / 12); }, 0);
   EXPECT_EQ(namesOf(leveling(image, verticals)), "");
   const auto leaning = tilted(poles, 4);

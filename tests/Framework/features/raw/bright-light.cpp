@@ -1,9 +1,9 @@
-// Light beyond what the sensor or the screen holds, and that of coloured lamps.
+// Light that is too bright for the sensor or the display, and the light of coloured lamps.
 #include "shots.h"
 
 namespace {
 
-TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
+TEST(RAWImages, ClippedChannelsAreRebuiltAndNeverPink) {
   const auto raw = Shot{[](double x, double) { return gray(x / 32); }}.plainFilter();
   raw->setExposure(-2);
   const Developed recovered(raw);
@@ -16,8 +16,9 @@ TEST(RAWPictures, FullChannelsAreRebuiltAndNeverPink) {
   }
 }
 
-// Twigs before a sky that is 1 or 2 stops over. The sensor's colours are full at different levels, which means nothing.
-TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
+// Twigs in front of a sky that is overexposed by 1 or 2 stops. The channels clip at different levels, which must not
+// tint the twigs.
+TEST(RAWImages, DarkObjectsInFrontOfClippedPixelsStayGray) {
   constexpr LXChromaticity kSun{0.3127, 0.3290}, kBulb{0.44807, 0.40755};
   const struct {
     LXChromaticity light;
@@ -50,9 +51,9 @@ TEST(RAWPictures, DarkThingsBeforeFullPixelsStayGray) {
   }
 }
 
-// No pixel is far from what is around it where each has all colours. What one of them derives from another, which has
-// detail of its own there, would be dots at every second pixel.
-TEST(RAWPictures, ThingsInStrongColorsHaveNoDots) {
+// Demosaicing derives a pixel's missing colours from the measured one. If only the latter has detail there, every
+// second pixel could become a dot that differs from its surroundings.
+TEST(RAWImages, ObjectsInStrongColorsHaveNoDots) {
   const auto collarOnStage = [](const Color& lamp) {
     return [=](double x, double y) {
       const double light = 0.05 + 0.95 / (1 + std::exp((x - 48 + 0.6 * (y - 32)) / 0.2));
@@ -97,8 +98,8 @@ TEST(RAWPictures, ThingsInStrongColorsHaveNoDots) {
   }
 }
 
-// Such as a window by day in a room that lamps light. From left to right the light doubles with every eighth pixel.
-TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
+// Such as a window by day in a room that is lit by lamps. From left to right, the light doubles every eight pixels.
+TEST(RAWImages, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
   constexpr int kBand = 8;
   const Color lights[] = {{1, 1, 1}, {0.5, 0.5, 1}, {0.75, 0.5, 1}, {1, 0.5, 1}, {1, 0.5, 0.75}, {1, 0.75, 0.5}};
   const Shot shot{.scene =
@@ -127,8 +128,8 @@ TEST(RAWPictures, LightsOfAnotherColorThanTheBalanceFadeToWhiteWithoutASeam) {
   }
 }
 
-// From left to right the light doubles with every eighth pixel. Bands of nine wavelengths.
-TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
+// From left to right, the light doubles every eight pixels. Each band has one of nine wavelengths.
+TEST(RAWImages, BlueLightsNeverGetDarkerAsTheyGetStronger) {
   constexpr int kBand = 8;
   const LXTriple spectrum[] = {{0.0143, 0.0004, 0.0679}, {0.0435, 0.0012, 0.2074}, {0.1344, 0.0040, 0.6456},
                                {0.2839, 0.0116, 1.3856}, {0.3483, 0.0230, 1.7471}, {0.3362, 0.0380, 1.7721},
@@ -164,8 +165,8 @@ TEST(RAWPictures, BlueLightsNeverGetDarkerAsTheyRise) {
   }
 }
 
-// A lamp of 460 nm on a wall in the light of bulbs, for which the picture is balanced.
-TEST(RAWPictures, BlueLampsHaveNoDarkRings) {
+// A lamp of 460 nm shines on a wall in the light of bulbs, to which the white balance is set.
+TEST(RAWImages, BlueLampsHaveNoDarkRings) {
   constexpr LXChromaticity kBulb{0.44807, 0.40755};
   LXMatrix3 toSRGB, toD50;
   LXMatrix3Invert(LXPrimariesToXYZ({{0.64, 0.33}, {0.30, 0.60}, {0.15, 0.06}, {0.3127, 0.3290}}), toSRGB);
@@ -185,8 +186,8 @@ TEST(RAWPictures, BlueLampsHaveNoDarkRings) {
   for (int x = 2; x < 92; x++) EXPECT_GT(luminance(picture.at(x, 30)) / wall, 0.75) << x;
 }
 
-// A flower that is brighter from left to right, by a hundredth with each pixel.
-TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
+// A flower whose brightness rises by 1 % with each pixel from left to right.
+TEST(RAWImages, BrightColorsFadeWithoutOutlines) {
   for (const Color& flower : {Color{1, 0.35, 0.8}, Color{1, 0.8, 0.1}, Color{0.9, 0.5, 1}, Color{1, 0.6, 0.4}}) {
     const auto raw = Shot{.scene =
                               [&](double x, double) {
@@ -205,8 +206,8 @@ TEST(RAWPictures, BrightColorsFadeWithoutOutlines) {
   }
 }
 
-// A window in a dark room, at an edge as lenses draw it. It is as bright as 200 times the room.
-TEST(RAWPictures, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
+// A window in a dark room, with an edge as soft as lenses draw it. The window is 200 times as bright as the room.
+TEST(RAWImages, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
   Shot shot{.scene = [](double x, double) { return gray(0.005 + 1 / (1 + std::exp((100 - x) / 0.5))); },
             .width = 192,
             .height = 128};
@@ -222,8 +223,8 @@ TEST(RAWPictures, BrightEdgesHaveNeitherHazeNorBlackLinesBesideThem) {
   EXPECT_LT(noisy.mean({84, 4, 8, 120}, luminance) / noisy.mean({8, 4, 40, 120}, luminance), 1.2);
 }
 
-// From left to right the light doubles with every eighth pixel. The sensor is full at 72.
-TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
+// From left to right, the light doubles every eight pixels. The sensor clips at x = 72.
+TEST(RAWImages, ClippedPixelsAreWhiteInAnyWhiteBalance) {
   const auto raw = Shot{[](double x, double) { return gray(std::exp2(x / 8 - 9)); }}.filter();
   for (const float kelvins : {1000.0f, 2000.0f, 3000.0f, 25000.0f})
     for (const float tint : {-150.0f, 0.0f, 100.0f, 150.0f}) {
@@ -233,8 +234,8 @@ TEST(RAWPictures, FullPixelsAreWhiteInEveryBalance) {
     }
 }
 
-// From left to right the light doubles with every tenth pixel, and the sensor is full at 90.
-TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
+// From left to right, the light doubles every ten pixels. The sensor clips at x = 90.
+TEST(RAWImages, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
   const auto lightAt = [](double x) { return std::exp2(x / 10 - 9); };
   const auto filterFor = [&](double baseline) {
     constexpr uint16_t kBaselineExposure = 50730;
@@ -248,12 +249,12 @@ TEST(RAWPictures, ShadowsAreDeepAndBrightenedSkiesKeepTheirClouds) {
     const Developed picture(raw);
     for (int x = 5; x < 84; x += 4)
       EXPECT_GT(encoded(picture.green(x + 4, 30)) - encoded(picture.green(x, 30)), 0.002) << baseline << " " << x;
-    // They don't burn out as soon as either setting leaves its end.
+    // The brightness doesn't jump as soon as either setting leaves its end.
     raw->setExtendedDynamicRangeAmount(0.01f);
     EXPECT_LT(picture.largestDifference(Developed(raw)), 0.03) << baseline;
     EXPECT_LT(picture.largestDifference(Developed(filterFor(baseline + 0.001))), 0.003) << baseline;
 
-    // The curve is the file's, so both exposures do the same.
+    // The tone curve comes from the file, so setExposure and setBaselineExposure have the same effect.
     raw->setExtendedDynamicRangeAmount(0);
     raw->setExposure(1);
     const Developed exposed(raw);

@@ -1,4 +1,4 @@
-// A chart of 24 colours, each in 16 x 16 pixels, and how near a picture of it comes.
+// A chart of 24 colours, each in 16 × 16 pixels, and the colour difference between it and an image of it.
 #pragma once
 #include "shots.h"
 
@@ -16,7 +16,7 @@ inline double deltaE(const Color& a, const Color& b) {
   return std::hypot(lab(a)[0] - lab(b)[0], lab(a)[1] - lab(b)[1], lab(a)[2] - lab(b)[2]);
 }
 
-// Of the chart as it is stored, in a picture that is turned upright.
+// Expects the chart in an image that was turned upright by its orientation, and reduced by `step`.
 inline void expectChart(const Developed& picture, int orientation = 1, int step = 1) {
   for (int i = 0; i < 24; i++) {
     int x = (8 + 16 * (i % 6)) / step, y = (8 + 16 * (i / 6)) / step;

@@ -1,26 +1,26 @@
-// What a file says is to be corrected: its values, its colours and the lens.
+// The corrections that a DNG file asks for: those of its values, its colours and the lens.
 #include "chart.h"
 #include "support/log-capture.h"
 
 namespace {
 
-TEST(RAWPictures, CorrectionsThatArentAppliedAreNamed) {
+TEST(RAWImages, CorrectionsThatArentAppliedAreLogged) {
   const LogCapture log;
   const Shot shot{.scene = chart, .storedOpcodes = opcode(6, {0, 0, 64, 96}, {})};
   expectChart(Developed(shot.plainFilter()));
   EXPECT_TRUE(log.has("TrimBounds"));
 }
 
-// Before black is taken off and the file's own table says what its values mean. One correction may find pixels that the
-// next one fills.
-TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
+// These corrections come before black subtraction and the file's linearization table. One of them may mark bad pixels
+// that the next one fills.
+TEST(RAWImages, StoredValuesAreCorrectedOneAfterAnother) {
   const auto opcodeWith = [](uint32_t id, uint32_t count, const std::vector<double>& reals,
                              const std::vector<uint32_t>& wholes = {}, const std::vector<float>& singles = {}) {
     return opcode(id, {0, 0, 99, 99, 0, 3, 1, 1, count}, reals, wholes, singles);
   };
   const auto isBad = [](int x, int y) { return x % 11 == 5 && y % 7 == 3; };
   std::vector<double> fourfold;
-  std::vector<uint32_t> table;  // two entries in each
+  std::vector<uint32_t> table;  // two 16-bit entries in each
   std::vector<float> scales, deltas;
   for (uint32_t i = 0; i < 4096; i++) fourfold.push_back(4 * i);
   for (uint32_t i = 0; i < 4096; i += 2) table.push_back(4 * i << 16 | (i == 4094 ? 9 : 4 * (i + 1)));
@@ -60,7 +60,7 @@ TEST(RAWPictures, StoredValuesAreCorrectedOneAfterAnother) {
     }
 }
 
-TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
+TEST(RAWImages, CurvesAndFactorsOfRowsAndColumnsAreApplied) {
   const auto factor = [](double i) { return 1 + 0.4 * std::sin(int(i)); };
   const auto numbers = [](int count, auto&& of) {
     std::vector<float> all;
@@ -72,7 +72,7 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
     return opcode(id, {0, 0, 64, 96, 0, 3, 1, 1, count}, reals, wholes, singles);
   };
   const auto inverse = [&](int i) { return 1 / factor(i); };
-  std::vector<uint32_t> doubling;  // two entries in each
+  std::vector<uint32_t> doubling;  // two 16-bit entries in each
   for (uint32_t i = 0; i < 256; i += 2) doubling.push_back(2 * i << 16 | 2 * (i + 1));
   const Scene flat = [](double, double) { return gray(0.2); }, dark = [](double, double) { return gray(0.003); };
   const Scene inRows = [&](double, double y) { return gray(0.2 * factor(y)); };
@@ -105,7 +105,7 @@ TEST(RAWPictures, CurvesAndNumbersForRowsAndColumnsAreApplied) {
   }
 }
 
-TEST(RAWPictures, CurvesMayBeMeantForOneColorOfTheDemosaicedPicture) {
+TEST(RAWImages, CurvesMayApplyToOneChannelOfTheDemosaicedImage) {
   for (const uint32_t plane : {0, 1, 2})
     for (const int sensor : {-1, 0, 1, 2, 3, 4}) {
       SCOPED_TRACE(testing::Message() << plane << " " << sensor);
@@ -122,8 +122,8 @@ TEST(RAWPictures, CurvesMayBeMeantForOneColorOfTheDemosaicedPicture) {
     }
 }
 
-// Phones' files have such maps. They are meant for what the sensor saw, whatever becomes of it.
-TEST(RAWPictures, GainMapsEvenOutEverySensorAndFinishedPicturesToo) {
+// Phones store such maps in their files. A map applies to the sensor's light, and so to every kind of image.
+TEST(RAWImages, GainMapsApplyToEverySensorAndToFinishedImages) {
   const struct {
     int redSite;
     bool sixBySix;
@@ -142,7 +142,7 @@ TEST(RAWPictures, GainMapsEvenOutEverySensorAndFinishedPicturesToo) {
   }
 }
 
-TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
+TEST(RAWImages, LensCorrectionsStraightenLinesAndBrightenCorners) {
   // A line at y = 20, through a lens that draws the corners in by 6 % and takes a third of their light.
   const auto scene = [](double x, double y) {
     const double u = (x - 120) / 150, v = (y - 90) / 150, bent = std::hypot(u, v);
@@ -170,7 +170,7 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   raw->setLensCorrectionEnabled(false);
   EXPECT_GT(lineAt(Developed(raw), 2), 22);
 
-  // Where the lens pushes outwards the picture is enlarged, not smeared: a ramp keeps rising up to the edge.
+  // Where the correction moves pixels outwards, the image is enlarged, not smeared: a ramp keeps rising up to the edge.
   const Developed filled(Shot{.scene = [](double x, double) { return gray(x / 120); },
                               .demosaicedOpcodes = opcode(1, {1}, {1, 0.2, 0, 0, 0, 0, 0.5, 0.5})}
                              .plainFilter());
@@ -183,7 +183,7 @@ TEST(RAWPictures, TheFilesCorrectionsStraightenAndEvenOut) {
   for (const int x : {4, 48, 90}) EXPECT_NEAR(evened.green(x, 30), 0.4, 0.004);
 }
 
-TEST(RAWPictures, FisheyesAreMadeStraight) {
+TEST(RAWImages, FisheyeImagesAreStraightened) {
   const auto scene = [](double x, double y) { return gray(0.1 + x / 400 + y / 400); };
   const Developed picture(
       Shot{.scene = scene, .demosaicedOpcodes = opcode(2, {1}, {1, -0.1, 0, 0, 0.5, 0.5})}.plainFilter());
@@ -195,8 +195,9 @@ TEST(RAWPictures, FisheyesAreMadeStraight) {
     }
 }
 
-// A list gives what another one gives that does the same otherwise.
-TEST(RAWPictures, CorrectionsForTheSameLensAddUp) {
+// Each pair of lists must have the same result: the first has two corrections, and the second one that is equal to
+// both.
+TEST(RAWImages, CorrectionsForTheSameLensAddUp) {
   const auto warp = [](double whole, double square) { return opcode(1, {1}, {whole, square, 0, 0, 0, 0, 0.5, 0.5}); };
   const auto vignette = [](double square, double fourth) { return opcode(3, {}, {square, fourth, 0, 0, 0, 0.5, 0.5}); };
   const std::pair<std::vector<uint8_t>, std::vector<uint8_t>> cases[] = {

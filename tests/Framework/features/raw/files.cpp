@@ -1,4 +1,4 @@
-// Files of all kinds, and what they tell beside their pixels.
+// RAW files of many kinds, and what they contain beside their pixels.
 #include <malloc.h>
 
 #include "Codexa/ImageSource.h"
@@ -35,11 +35,11 @@ TEST(RAWFiles, ACamerasFileLooksLikeItsPreview) {
       small(preview->imageByApplyingTransform(LXAffineTransformMakeScale(scale, scale), true));
   EXPECT_LT(meanDifference(picture, small), 15);
   const Developed finished(VLImage::imageWithContentsOfURL(kCamerasFile, {{kLXImageSourceThumbnailMaxPixelSize, 438}}));
-  EXPECT_LT(meanDifference(finished, small), 25);  // it has less contrast
+  EXPECT_LT(meanDifference(finished, small), 25);  // the finished image has less contrast
 }
 
-// Its previews stand first, and are whole in most of these.
-TEST(RAWFiles, ACamerasFileWithoutItsEndHasNoPicture) {
+// The file begins with its previews, which most of these lengths contain completely.
+TEST(RAWFiles, TruncatedCameraFilesHaveNoImage) {
   const auto whole = BWData::withContentsOfFile(kCamerasFile->path());
   ASSERT_TRUE(whole) << "scripts/setup installs the file";
   for (const size_t length : {90'000, 500'000, 751'500, 800'000}) {
@@ -49,15 +49,15 @@ TEST(RAWFiles, ACamerasFileWithoutItsEndHasNoPicture) {
   }
 }
 
-TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
+TEST(RAWFiles, OpenAsFinishedImagesOrAsHDR) {
   const auto file = Shot{.scene = [](double x, double) { return gray(x / 64); }, .orientation = 6, .margin = 4}.dng();
   EXPECT_TRUE(LXImageSourceGetType(LXImageSourceCreateWithData(file)).ends_with("raw-image"));
   const auto image = VLImage::imageWithData(file);
   EXPECT_EQ((*image->properties())[kLXImagePropertyOrientation]->intValue(), 6);
   const Developed finished(image);
   ASSERT_EQ(std::pair(finished.width, finished.height), std::pair(96, 64));
-  EXPECT_NEAR(finished.green(16, 30), 0.5, 0.05);  // of 0.25
-  EXPECT_LT(finished.green(48, 30), 0.99);         // of 0.75
+  EXPECT_NEAR(finished.green(16, 30), 0.5, 0.05);  // the scene has 0.25
+  EXPECT_LT(finished.green(48, 30), 0.99);         // the scene has 0.75
   EXPECT_LT(colorfulness(finished.at(16, 30)), 0.03);
   EXPECT_EQ(VLImage::imageWithData(file, {{kLXImageSourceSubsampleFactor, 4}})->extent().width, 24);
 
@@ -73,7 +73,7 @@ TEST(RAWFiles, OpenAsFinishedPicturesOrWithAllTheirLight) {
   EXPECT_EQ(LXImageSourceGetType(LXImageSourceCreateWithData(tiff)), kLXImageTypeTIFF);
 }
 
-TEST(RAWFiles, TellTheirSizeBeforeTheyAreDecoded) {
+TEST(RAWFiles, HaveASizeBeforeTheyAreDecoded) {
   const Ref<BWDictionary> later = {{kVLImageCacheImmediately, false}};
   const auto file = Shot{.scene = [](double x, double) { return gray(x / 64); }, .margin = 4}.dng();
   const auto photo = VLImage::imageWithData(file, later);
@@ -120,8 +120,8 @@ TEST(RAWFiles, DamagedOnesGiveNothing) {
   EXPECT_TRUE((*none->attributes())[kVLInputEVKey]);
 }
 
-TEST(RAWFiles, OthersThatResembleThemAreNone) {
-  // A gray picture with a smaller one beside it, as archives have them, and a camera's name.
+TEST(RAWFiles, SimilarTIFFsArentRAW) {
+  // A gray image and a reduced copy of it, as archives store them, with the name of a camera.
   const auto file =
       tiffFile(pictureTags(0, Gray, 1, 16, kPixels, {{271, text("Canon")}, {272, text("One")}, {330, kPlaceBeside}}),
                pictureTags(1, Gray, 1, 16, kPixels, {}), std::vector<uint8_t>(2 * 64 * 48, 100));
@@ -129,8 +129,8 @@ TEST(RAWFiles, OthersThatResembleThemAreNone) {
   EXPECT_LT(colorfulness(Developed(VLImage::imageWithData(file)).at(40, 30)), 0.001);
 }
 
-// LibRaw takes any file of some lengths for the bare pixels of an old camera.
-TEST(RAWFiles, NoneIsKnownByItsLengthAlone) {
+// LibRaw takes any file of certain lengths for the raw pixels of an old camera.
+TEST(RAWFiles, ArentRecognizedByTheirLengthAlone) {
   for (const size_t length : {786'432, 4'775'936, 6'291'456})
     for (const char first : {'\0', 'A'}) {
       const std::string text = first + std::string(length - 1, 'a');
@@ -138,14 +138,14 @@ TEST(RAWFiles, NoneIsKnownByItsLengthAlone) {
     }
 }
 
-TEST(RAWFiles, HeadersThatCountFarBeyondTheEndAreRefused) {
+TEST(RAWFiles, HeadersWithHugeCountsAreRefused) {
   constexpr uint32_t kFurtherList = 0x110;
   const uint32_t words[20] = {0x49494949, 0x52617700, 12, 1, 0, kFurtherList, 4, 4, 40, 0, 0x4949, 0, 12, UINT32_MAX};
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes(words, sizeof words)));
 }
 
-// Scanners' files have finished values. Their previews aren't compressed.
-TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
+// Files from scanners have finished values. Their previews aren't compressed.
+TEST(RAWFiles, ScansAndUncompressedPreviewsHaveTheirColors) {
   std::vector<uint8_t> pixels(3 * 64 * 48);
   for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i / 3 % 64 * 2);
   const auto sized = pictureTags(0, Colors, 3, 8, kPixels, {});
@@ -168,7 +168,7 @@ TEST(RAWFiles, ScannersPicturesAndPlainPreviewsAreTrue) {
   EXPECT_NEAR(encoded(preview.green(9, 4)), 18 / 255.0, 0.01);
 }
 
-TEST(RAWFiles, PreviewsAreNoLargerThanTheirPictureLetsExpect) {
+TEST(RAWFiles, PreviewsHaveAPlausibleSize) {
   constexpr size_t kJPEG = kPixels + 2 * 64 * 48;
   for (const int side : {1000, 2100}) {
     const auto white = VLImage::whiteImage()->imageByCroppingToRect({0, 0, double(side), double(side)});
@@ -194,8 +194,8 @@ TEST(RAWFiles, PreviewsAreNoLargerThanTheirPictureLetsExpect) {
   }
 }
 
-TEST(RAWFiles, HeadersWithinHeadersComeToAnEnd) {
-  // Each record of this maker's is followed by the next one, and holds it as well.
+TEST(RAWFiles, NestedHeadersComeToAnEnd) {
+  // In this maker's format, each record is followed by the next one, and contains it as well.
   constexpr int kRecords = 60;
   Shot shot = kGray;
   Tag& records = shot.others[34310] = {Undefined, {}};
@@ -206,18 +206,18 @@ TEST(RAWFiles, HeadersWithinHeadersComeToAnEnd) {
   EXPECT_FALSE(LXImageSourceCreateWithData(shot.dng()));
 
   constexpr int kLists = 200'000;
-  std::string film =
+  std::string video =
       "RIFF\xFF\xFF\xFF\x7F"
       "AVI ";
-  for (int i = 0; i < kLists; i++) film += "LIST\xFF\xFF\xFF\x7Flist";
-  const auto data = BWData::withBytes(film.data(), film.size());
+  for (int i = 0; i < kLists; i++) video += "LIST\xFF\xFF\xFF\x7Flist";
+  const auto data = BWData::withBytes(video.data(), video.size());
   EXPECT_FALSE(LXImageSourceCreateWithData(data));
   constexpr size_t kServersStack = 256 << 10;
   work::callOnStack(kServersStack, [&] { EXPECT_FALSE(LXImageSourceCreateWithData(data)); });
 }
 
-// In each of these files something about the preview is told in two ways, or the file has less than it tells.
-TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
+// The tags of these previews contradict each other, or promise more data than the file has.
+TEST(RAWFiles, PreviewsNeverReadBeyondTheirFile) {
   constexpr double kBytes = 3 * 300 * 200, kBehind = kPixels + 2 * 64 * 48, kWhite = 4000;
   const Tags size = {{256, {Long, {300}}}, {257, {Long, {200}}}, {279, {Long, {kBytes}}}};
   const auto with = [&](Tags more) {
@@ -232,10 +232,10 @@ TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
   } kCases[] = {
       {"whole", 8, size, 300},
       {"larger than the picture, in 16 bits", 16, with({{279, {Long, {2 * kBytes}}}}), 300},
-      {"planes of which each is told to be as long as all", 8, with({{259, {Short, {0}}}}), 300},
+      {"planes that each claim the length of all", 8, with({{259, {Short, {0}}}}), 300},
       {"planes that are longer than the file", 8, with({{259, {Short, {0}}}, {279, {Long, {1e9}}}}), 300},
       {"two strips", 8, with({{273, {Long, {kBehind, kBehind + 90000}}}, {279, {Long, {90000, 90000}}}}), 300},
-      {"a strip of less than nothing", 8,
+      {"a strip of negative length", 8,
        with({{273, {Long, {kBehind, kBehind}}}, {279, {Long, {90000 + 4096, 4294967296 - 90000}}}}), 0},
       {"a strip outside", 8, with({{273, {Long, {kBehind, 2e9}}}, {279, {Long, {90000, 90000}}}}), 0},
       {"beyond the end", 8, with({{273, {Long, {kBehind + kBytes + 1000}}}}), 0},
@@ -257,13 +257,13 @@ TEST(RAWFiles, PreviewsLieWithinTheirFiles) {
     if (width && bits == 8) {
       EXPECT_NEAR(encoded(Developed(preview).green(299, 199)), 7 / 255.0, 0.002) << name;
     }
-    // The sensor's white is still the same.
+    // Decoding the preview must not change the sensor's white level.
     EXPECT_LT(Developed(raw).largestDifference(Developed(VLRAWFilter::filterWithImageData(file))), 1e-6) << name;
   }
 }
 
-// Cameras that were made to see gray keep what the file told of their colours.
-TEST(RAWFiles, GrayPicturesHaveNoBalance) {
+// Cameras that were converted to monochrome still write their colour matrix and white balance.
+TEST(RAWFiles, MonochromeImagesHaveNoWhiteBalance) {
   const auto numbers = [](Type type, std::initializer_list<double> shares) {
     Tag tag{type, {}};
     for (const double share : shares) tag.numbers.insert(tag.numbers.end(), {share * 10000, 10000});
@@ -283,13 +283,13 @@ TEST(RAWFiles, GrayPicturesHaveNoBalance) {
   for (const double channel : Developed(raw).at(30, 20)) EXPECT_NEAR(channel, 0.2, 0.002);
 }
 
-TEST(RAWFiles, AnOrientationOfZeroIsNone) {
+TEST(RAWFiles, AnOrientationOf0CountsAs1) {
   const auto raw = Shot{.scene = kGray.scene, .orientation = 0}.filter();
   EXPECT_EQ(raw->orientation(), 1);
   EXPECT_EQ(raw->outputImage()->extent().width, 96);
 }
 
-TEST(RAWFiles, CaptionsGoAlong) {
+TEST(RAWFiles, CaptionsAreKept) {
   Shot shot = kGray;
   shot.others[33723] = {Undefined, {0x1C, 2, 120, 0, 3, 's', 'e', 'a'}};
   const auto photo = VLImage::imageWithData(shot.dng());
@@ -297,7 +297,7 @@ TEST(RAWFiles, CaptionsGoAlong) {
   EXPECT_NE(jpeg->text().find(std::string_view("\x1C\x02\x78\0\x03sea", 8)), std::string_view::npos);
 }
 
-TEST(RAWFiles, KeepNoPixelsBesideThosePicturesThatAreInUse) {
+TEST(RAWFiles, HoldNoPixelsOfUnusedImages) {
   const auto file = Shot{kGray.scene, 1600, 1000}.dng();
   const auto taken = [] {
     const auto memory = mallinfo2();
@@ -308,12 +308,12 @@ TEST(RAWFiles, KeepNoPixelsBesideThosePicturesThatAreInUse) {
   for (int i = 0; i < 3; i++) {
     open.push_back(LXImageSourceCreateWithData(file));
     EXPECT_TRUE(LXImageSourceCreateImageAtIndex(open.back(), 0, {{kLXImageSourceShouldCache, false}}));
-    if (i == 0) before = taken();  // with what all share
+    if (i == 0) before = taken();  // the first one also allocates what all share
   }
   EXPECT_LT((taken() - before) / 2, 0.5 * 2 * 1600 * 1000);
 }
 
-TEST(RAWFiles, OthersTakeExposureAndScale) {
+TEST(RAWFiles, OrdinaryImagesSupportExposureAndScale) {
   const auto raw = VLRAWFilter::filterWithImageURL(BWURL::fileURLWithPath(showcase::photoPath()));
   EXPECT_FALSE(raw->isSharpnessSupported());
   raw->setDraftModeEnabled(true);
@@ -326,7 +326,7 @@ TEST(RAWFiles, OthersTakeExposureAndScale) {
   EXPECT_NEAR(Developed(raw).green(60, 30) / before.green(60, 30), 0.5, 0.01);
 }
 
-TEST(RAWFiles, GiveTheMattesThatTheyHave) {
+TEST(RAWFiles, ReturnTheirMattes) {
   const std::tuple<const char*, const char*, Ref<VLImage> (VLRAWFilter::*)() const> mattes[] = {
       {kVLImageRepresentationPortraitEffectsMatteImage, kVLImageAuxiliaryPortraitEffectsMatte,
        &VLRAWFilter::portraitEffectsMatte},

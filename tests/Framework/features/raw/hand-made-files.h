@@ -1,4 +1,4 @@
-// Files of 64 x 48 pixels that say whatever a test has them say.
+// Files of 64 × 48 pixels with any tags, valid or not.
 #pragma once
 #include <optional>
 
@@ -11,12 +11,12 @@ constexpr double kFloatingPoint = 3;
 inline const Tag kPlaceBeside{Long, {kBeside}}, kVersion{Byte, {1, 4, 0, 0}};
 Tag text(const std::string&);
 
-// An uncompressed picture in a file of `Example`, and more tags or others.
+// The tags of an uncompressed image. `more` adds tags, or replaces some.
 Tags pictureTags(double subfile, double photometric, double samples, double bits, size_t at, const Tags& more);
 
-// A tile of so many values together. Of each difference from those before there are five bits for its length, and then
-// itself.
+// A tile of lossless JPEG with `together` values for each pixel. It stores the difference from the previous pixel: its
+// length in five bits, then the difference itself.
 std::vector<uint8_t> losslessJPEG(int width, int height, int together, const std::function<int(int x, int y)>& valueAt);
-// The same picture in such tiles.
+// The same image, compressed in such tiles.
 Ref<BWData> inTiles(Tags tags, int samples, int width, int height, const std::function<int(int x, int y)>& valueAt,
                     std::optional<size_t> damaged = {});

@@ -1,4 +1,4 @@
-// The filter as its clients drive it, and the filters that it is made of.
+// The RAW filter as applications use it, and the filters that it consists of.
 #include "hand-made-files.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -73,12 +73,13 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
   const struct {
     LXPoint white;
     float temperature = 0;
-  } lights[] = {{{0.39, 0.36}}, {{0.39, 0.36}, 4321}, {{0.64, 0.33}}, {{0.22, 0.21}}};  // the last have none
+  } lights[] = {
+      {{0.39, 0.36}}, {{0.39, 0.36}, 4321}, {{0.64, 0.33}}, {{0.22, 0.21}}};  // the last two have no colour temperature
   for (const auto& [white, temperature] : lights) {
     raw->setNeutralChromaticity(white);
     if (temperature) raw->setNeutralTemperature(temperature);
     const auto stored = valuesOf(raw);
-    raw->setNeutralTemperature(raw->neutralTemperature());  // as a slider does that is moved there
+    raw->setNeutralTemperature(raw->neutralTemperature());  // like a slider that is set to its own value
     raw->setNeutralTint(raw->neutralTint());
     EXPECT_EQ(raw->valueForKey(kVLInputNeutralChromaticityXKey)->doubleValue(), stored[2]);
     std::array order{0u, 1u, 2u, 3u};
@@ -92,7 +93,7 @@ TEST(RAWInputs, AStoredWhiteBalanceOpensInAnyOrder) {
   }
 }
 
-TEST(RAWInputs, TypedPropertiesAreTheInputsOfTheirKeys) {
+TEST(RAWInputs, TypedPropertiesEqualTheirInputs) {
   using RAW = VLRAWFilter;
   const struct {
     const char* key;

@@ -1,11 +1,12 @@
-// Pixels that tell something else than they saw: dead and hot ones, and the noise of all others.
+// Pixels with wrong values: dead and hot ones, and the noise of all others.
 #include "shots.h"
 
 namespace {
 
-TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
+TEST(RAWImages, BadPixelsAreFilled) {
   constexpr int kCovered = 2;
-  std::vector<uint32_t> list{0, 0, 1, 3 + kCovered, 5 + kCovered, 4 + kCovered, 6 + kCovered};  // one as an area
+  std::vector<uint32_t> list{0,           0, 1, 3 + kCovered, 5 + kCovered, 4 + kCovered,
+                             6 + kCovered};  // one pixel is given as a rectangle
   for (uint32_t y = 3; y < 64; y += 7)
     for (uint32_t x = 5; x < 96; x += 11)
       if (y > 3 || x > 5) {
@@ -28,11 +29,11 @@ TEST(RAWPictures, PixelsThatDontWorkAreFilled) {
   }
 }
 
-// In the dark, of all strengths and colours, as long exposures have them. A lamp in one colour hardly shows in the
-// pixels beside, which see others: green gets an eighth of this red.
-TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
+// Hot pixels of all strengths and colours, on a dark sky as in long exposures. Small lamps are harder to tell from them
+// if they have one colour: green pixels get only an eighth of this red.
+TEST(RAWImages, HotPixelsDontShowButTheSmallestLampsDo) {
   constexpr int kApart = 9;
-  const auto isHot = [](int x, int y) {  // but for the outermost
+  const auto isHot = [](int x, int y) {  // the outermost pixels are left out
     return x > 9 && x < 88 && y > 9 && y < 55 && x % kApart == 4 && y % kApart == 4;
   };
   const Scene sky = [](double, double) { return gray(0.003); };
@@ -56,13 +57,13 @@ TEST(RAWPictures, HotPixelsDontShowButTheSmallestLampsDo) {
   }
 }
 
-// On any ground, noisy, bright or sloping, where a star that is no stronger stays.
-TEST(RAWPictures, FewWeakHotPixelsDontShowButFaintStarsDo) {
+// The background may be dark, noisy, bright or a slope. Stars that are as bright as the hot pixels must stay.
+TEST(RAWImages, FewWeakHotPixelsDontShowButFaintStarsDo) {
   constexpr std::pair<int, int> kPlaces[] = {{20, 20}, {51, 33}, {77, 44}};
   const auto isPlace = [&](int x, int y) { return std::ranges::count(kPlaces, std::pair{x, y}) > 0; };
   const struct {
     Scene ground;
-    double noise, strength;  // in roots of light, and as a share of white
+    double noise, strength;  // noise in the square root of light, strength as a part of white
   } cases[] = {{[](double, double) { return gray(0.003); }, 0.002, 0.05},
                {[](double, double) { return gray(0.01); }, 0.01, 0.1},
                {[](double, double) { return Color{0.3, 0.2, 0.1}; }, 0.003, 0.1},
@@ -96,7 +97,7 @@ TEST(RAWPictures, FewWeakHotPixelsDontShowButFaintStarsDo) {
     }
 }
 
-TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
+TEST(RAWImages, NoiseReductionLeavesNoSpecks) {
   const Shot shot{.scene = [](double, double) { return gray(0.2); },
                   .width = 384,
                   .height = 256,
@@ -111,8 +112,8 @@ TEST(RAWPictures, NoiseReductionLeavesNoSpecks) {
   EXPECT_LT(picture.mean(inside, isSpeck), 0.0005);
 }
 
-// A phone's sensor has far more noise than its ISO number lets expect.
-TEST(RAWPictures, TheNoiseThatAFileTellsIsReducedAndItsEdgesStaySharp) {
+// A phone's sensor has far more noise than its ISO number suggests.
+TEST(RAWImages, NoiseIsReducedByTheFilesProfileAndEdgesStaySharp) {
   Shot shot{
       .scene = [](double x, double) { return gray(x < 128 ? 0.05 : 0.2); }, .width = 256, .height = 128, .noise = 0.02};
   constexpr uint16_t kNoiseProfile = 51041;
@@ -142,9 +143,9 @@ TEST(RAWPictures, TheNoiseThatAFileTellsIsReducedAndItsEdgesStaySharp) {
     EXPECT_EQ(developed(damaged).largestDifference(untold), 0) << damaged[0];
 }
 
-// Most of it at a high sensitivity, and all of it if a file tells that it has next to no noise, as where it was made of
-// many shots or by a program that took the noise out.
-TEST(RAWPictures, NoiseReductionLeavesTexture) {
+// Most of the texture remains at a high sensitivity. All of it remains if the file states that it has hardly any noise.
+// Such files are merged from several shots, or already denoised.
+TEST(RAWImages, NoiseReductionLeavesTexture) {
   constexpr uint16_t kNoiseProfile = 51041, kNoiseReductionApplied = 50935;
   Shot shot{.scene = [](double x, double y) { return gray(0.2 + 0.1 * std::sin(x) * std::sin(y)); }};
   const auto texture = [&] { return Developed(shot.filter()).deviation({8, 8, 80, 48}, luminance); };
@@ -158,9 +159,9 @@ TEST(RAWPictures, NoiseReductionLeavesTexture) {
   }
 }
 
-// Real sensors have more pixels far off than their noise would explain. In lightened shadows dark ones are specks, but
-// no star may go with them.
-TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
+// Real sensors have more outliers than their noise would explain. Dark ones become specks in brightened shadows, but
+// stars must not disappear with them.
+TEST(RAWImages, DarkOutliersDontShowButFaintStarsDo) {
   constexpr int kApart = 12, kMiddle = 6;
   const auto isMiddle = [](int x, int y) { return x % kApart == kMiddle && y % kApart == kMiddle; };
   Shot shot{.scene = [](double, double) { return gray(0.03); },
@@ -168,7 +169,7 @@ TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
             .height = 252,
             .sensitivity = 1600,
             .noise = 0.01};
-  const auto rise = [&] {  // of the pixels in question above their surroundings, in roots of light
+  const auto rise = [&] {  // how much brighter these pixels are than their surroundings, in the square root of light
     const Developed picture(shot.filter());
     const auto root = [](const Color& c) { return std::sqrt(std::max(luminance(c), 0.0)); };
     double sum = 0, count = 0;
@@ -189,8 +190,8 @@ TEST(RAWPictures, PixelsBelowTheNoiseDontShowButFaintStarsDo) {
   EXPECT_GT(rise(), 0.06);
 }
 
-// Blue is weak in the light of candles, so most of the noise is in it. There the sensor has less than its noise is.
-TEST(RAWPictures, NoiseTintsNoShadows) {
+// In candlelight most of the noise is in blue, whose signal is weaker than its noise.
+TEST(RAWImages, NoiseTintsNoShadows) {
   Shot shot{.scene = [](double, double) { return gray(0.02); },
             .width = 1024,
             .height = 512,
@@ -212,7 +213,7 @@ TEST(RAWPictures, NoiseTintsNoShadows) {
   }
 }
 
-TEST(RAWPictures, StarsHaveNoBlackSkyAroundThem) {
+TEST(RAWImages, StarsHaveNoBlackSkyAroundThem) {
   const auto star = [](double x, double y) {
     return gray(0.002 + 4 * std::exp(-std::pow(std::hypot(x - 96, y - 64) / 2, 2)));
   };

@@ -1,10 +1,10 @@
-// Known scenes come out as they went in.
+// Photos of known scenes must have the colours of the scenes.
 #include "chart.h"
 #include "showcase/showcase.h"
 
 namespace {
 
-TEST(RAWPictures, ColorsAreTrueForEverySensorAndOrientation) {
+TEST(RAWImages, ColorsAreTrueForEverySensorAndOrientation) {
   for (int i = 0; i < 10; i++) {
     SCOPED_TRACE(i);
     const Shot shot{.scene = chart, .redSite = i % 5 - 1, .orientation = i % 8 + 1, .margin = i % 3};
@@ -18,7 +18,7 @@ TEST(RAWPictures, ColorsAreTrueForEverySensorAndOrientation) {
   }
 }
 
-TEST(RAWPictures, MosaicsOfSixBySixMayBeOfAnySize) {
+TEST(RAWImages, MosaicsOfSixBySixMayBeOfAnySize) {
   for (const int height : {64, 600}) {
     SCOPED_TRACE(height);
     const Shot shot{.scene = chart, .width = height * 3 / 2, .height = height, .sixBySix = true};
@@ -34,7 +34,7 @@ TEST(RAWPictures, MosaicsOfSixBySixMayBeOfAnySize) {
   }
 }
 
-TEST(RAWPictures, BuffersDevelopAsFilesDo) {
+TEST(RAWImages, BuffersAreDevelopedLikeFiles) {
   constexpr uint32_t kFormats[] = {'rgg4', 'grb4', 'gbr4', 'bgg4'};
   for (int site = 0; site < 4; site++) {
     const Shot shot{.scene = chart, .height = 64 + site / 2, .redSite = site};
@@ -60,7 +60,7 @@ TEST(RAWPictures, BuffersDevelopAsFilesDo) {
   EXPECT_FALSE(VLFilter::filterWithDQPixelBuffer(DQPixelBufferCreate(8, 8, 'BGRA'), make<BWDictionary>(), nullptr));
 }
 
-TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
+TEST(RAWImages, BlackMayDifferInEachColumnAndRow) {
   const auto levels = [](int count, double mean) {
     std::vector<double> all;
     for (int i = 0; i < count; i++) all.push_back(mean + 120 * std::sin(i / 5.0));
@@ -81,7 +81,7 @@ TEST(RAWPictures, BlackMayDifferInEachColumnAndRow) {
   }
 }
 
-TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
+TEST(RAWImages, BlackMayDifferByColorAndTheActiveAreaMayBeginAnywhere) {
   for (const int redSite : {-1, 0, 1, 2, 3}) {
     Shot shot{.scene = chart, .redSite = redSite, .margin = 4, .siteBlacks = {0, 500, 1500, 900}};
     if (redSite < 0) shot.siteBlacks = {0, 500, 1500, 900, 200, 100, 300, 700, 400, 1200, 800, 600};
@@ -98,7 +98,7 @@ TEST(RAWPictures, BlackMayDifferByColorAndTheSensorMayBeginAnywhere) {
   }
 }
 
-TEST(RAWPictures, ValuesMayBeInTiles) {
+TEST(RAWImages, ValuesMayBeStoredInTiles) {
   for (const int redSite : {0, -1})
     for (const int side : {32, 48, 128}) {
       SCOPED_TRACE(side);
@@ -110,8 +110,8 @@ TEST(RAWPictures, ValuesMayBeInTiles) {
     }
 }
 
-// Here the lowest strip comes first.
-TEST(RAWPictures, StripsMayBeInAnyOrder) {
+// In these files the lowest strip comes first.
+TEST(RAWImages, StripsMayBeInAnyOrder) {
   constexpr int kRows = 16;
   for (const int redSite : {0, -1}) {
     Shot shot{.redSite = redSite};
@@ -128,7 +128,7 @@ TEST(RAWPictures, StripsMayBeInAnyOrder) {
   }
 }
 
-TEST(RAWPictures, ACropThatWasChosenIsKept) {
+TEST(RAWImages, TheFilesDefaultCropIsApplied) {
   Shot shot{.scene = chart, .margin = 4};
   const Developed whole(shot.plainFilter());
   shot.others = {{51125, {Rational, {0.25, 0.125, 0.75, 0.875}}}};
@@ -140,7 +140,7 @@ TEST(RAWPictures, ACropThatWasChosenIsKept) {
   }
 }
 
-TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
+TEST(RAWImages, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
   for (const int redSite : {0, -1}) {
     const Shot shot{.scene = [](double x, double y) { return chart(x, 2 * y); },
                     .width = 96,
@@ -155,7 +155,7 @@ TEST(RAWPictures, PixelsThatArentSquareAreStretchedAndTheCropWithThem) {
   }
 }
 
-TEST(RAWPictures, LightBeyondWhiteIsStretchedWithItsPixels) {
+TEST(RAWImages, HighlightsAreStretchedWithTheirPixels) {
   const auto lamps = [](double x, double) { return Color{std::exp2(x / 16 - 4), 0.02, 0.02}; };
   const auto raw = Shot{.scene = lamps, .sixBySix = true, .pixelHeight = 4}.plainFilter();
   raw->setExposure(-1);
@@ -164,7 +164,7 @@ TEST(RAWPictures, LightBeyondWhiteIsStretchedWithItsPixels) {
   for (int x = 8; x < 88; x++) EXPECT_LT(deltaE(picture.at(x, 24), picture.at(x, 24 + 8 * 24)), 1) << x;
 }
 
-TEST(RAWPictures, WhiteMayDifferByColor) {
+TEST(RAWImages, WhiteMayDifferByColor) {
   for (const double black : {0, 900}) {
     Shot shot{.scene = chart, .redSite = -1, .siteBlacks = {0, black, 300}, .whites = {9000, 16383, 60000}};
     expectChart(Developed(shot.plainFilter()));
@@ -174,12 +174,12 @@ TEST(RAWPictures, WhiteMayDifferByColor) {
   }
 }
 
-TEST(RAWPictures, BlackMayBeToldOnceForAllColors) {
+TEST(RAWImages, OneBlackLevelMayServeAllColors) {
   for (const int redSite : {-1, 0})
     expectChart(Developed(Shot{.scene = chart, .redSite = redSite, .siteBlacks = {3000}}.plainFilter()));
 }
 
-TEST(RAWPictures, APhotoKeepsItsDetail) {
+TEST(RAWImages, APhotoKeepsItsDetail) {
   const Developed photo(showcase::photo());
   const auto raw = Shot{[&](double x, double y) { return photo.at(int(x), int(y)); }, 512, 512}.plainFilter();
   const Developed picture(raw);
@@ -189,7 +189,7 @@ TEST(RAWPictures, APhotoKeepsItsDetail) {
   EXPECT_GE(-10 * std::log10(sum / 3 / double(photo.pixels.size())), 35);
 }
 
-TEST(RAWPictures, WidenedPicturesTurnLikeOthers) {
+TEST(RAWImages, ImagesThatAFilterEnlargesTurnLikeOthers) {
   const auto raw = Shot{.scene = [](double x, double) { return gray(x / 100); }}.plainFilter();
   for (int orientation = 1; orientation <= 8; orientation++) {
     raw->setOrientation(orientation);
@@ -203,7 +203,7 @@ TEST(RAWPictures, WidenedPicturesTurnLikeOthers) {
   }
 }
 
-TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
+TEST(RAWImages, LocalToneMappingIsTheSameInEverySize) {
   const auto developed = [](int size) {
     const Shot shot{.scene = [=](double x, double) { return gray(x < 250 * size ? 0.02 : 0.5 + x / size / 2000); },
                     .width = 400 * size,
@@ -216,7 +216,7 @@ TEST(RAWPictures, LocalToneMappingIsTheSameInEverySize) {
   for (int x = 10; x < 400; x += 20) EXPECT_NEAR(large.green(4 * x + 2, 120) / small.green(x, 30), 1, 0.03) << x;
 }
 
-TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
+TEST(RAWImages, ScalesAreWholeAndDraftsLeaveNoTrace) {
   const Shot shot{.scene = chart, .width = 101, .height = 67};
   const auto raw = shot.filter();
   for (const bool draft : {false, true})
@@ -234,7 +234,7 @@ TEST(RAWPictures, ScalesAreWholeAndDraftsLeaveNoTrace) {
   EXPECT_EQ(Developed(raw).largestDifference(Developed(shot.filter())), 0);
 }
 
-TEST(RAWPictures, DraftsHaveNoColoredEdges) {
+TEST(RAWImages, DraftsHaveNoColoredEdges) {
   const auto colored = [](const Scene& scene, int redSite) {
     const auto raw = Shot{.scene = scene, .redSite = redSite}.plainFilter();
     raw->setDraftModeEnabled(true);
@@ -254,7 +254,7 @@ TEST(RAWPictures, DraftsHaveNoColoredEdges) {
   }
 }
 
-TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
+TEST(RAWImages, RenderersAndWorkingSpacesAgreeWithAllStagesActive) {
   const auto raw = Shot{.scene = chart,
                         .width = 300,
                         .margin = 3,
@@ -284,7 +284,7 @@ TEST(RAWPictures, PiecesAndRenderersAgreeWithEveryStageAtWork) {
   }
 }
 
-TEST(RAWPictures, ShadowsSurviveAContextOfEightBits) {
+TEST(RAWImages, ShadowsSurviveAContextOfEightBits) {
   const auto raw = Shot{[](double x, double) { return gray(x / 4000); }}.filter();
   raw->setExposure(4);
   const auto image = raw->outputImage();

@@ -9,10 +9,10 @@ struct Effect {
   Settings before;
   BWDictionary::Entry setting;
   std::function<double(const Developed&)> measure;
-  double least, most;  // of the measure with the setting, over that without
+  double least, most;  // the allowed range of the measure with the setting, divided by that without
 };
 
-TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
+TEST(RAWImages, EachSettingDoesWhatItsNameSays) {
   const auto flat = [](Color c) { return Shot{[=](double, double) { return c; }}; };
   const Shot noisy{.scene = flat(gray(0.18)).scene, .sensitivity = 1600, .noise = 0.012};
   const Shot edge{[](double x, double) { return gray(x < 48 ? 0.2 : 0.3); }};
@@ -80,7 +80,7 @@ TEST(RAWPictures, EachSettingDoesWhatItsNameSays) {
   }
 }
 
-TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
+TEST(RAWImages, WhiteBalanceComesFromTheFileOrFromAClick) {
   Shot shot{.scene = [](double x, double) { return gray(x < 60 ? 0.3 : 0); }, .light = {0.44807, 0.40755}};
   EXPECT_NEAR(shot.filter()->neutralTemperature(), 2850, 50);
   EXPECT_LT(colorfulness(Developed(shot.plainFilter()).at(30, 30)), 0.003);
@@ -97,10 +97,9 @@ TEST(RAWPictures, WhiteBalanceComesFromTheFileOrFromAClick) {
   EXPECT_LT(colorfulness(Developed(raw).at(30, 30)), 0.003);
 }
 
-// A full sensor tells nothing of the light: on the bright half of a dress the white balance stays as it is, and at its
-// edge only the other half counts.
-// A file may tell the light itself, and for each of two lights how the camera sees. Gains of zero are none.
-TEST(RAWPictures, LightMayBeToldInManyWays) {
+// A file may state the colour of the light itself, or colour matrices for two lights. White balance gains of 0 count as
+// missing.
+TEST(RAWImages, TheLightMayBeStoredInManyWays) {
   const LXChromaticity tungsten{0.4476, 0.4074};
   const Tag matrix{SignedRational, {Shot::kXYZToCamera.begin(), Shot::kXYZToCamera.end()}};
   const Tags ways[] = {{{50727, {Rational, {0, 0, 0}}}},
@@ -117,7 +116,9 @@ TEST(RAWPictures, LightMayBeToldInManyWays) {
   }
 }
 
-TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
+// Clipped pixels don't show the colour of the light. On the bright half of a dress the white balance stays as it is,
+// and at its edge only the other half counts.
+TEST(RAWImages, AClickOnClippedWhiteChangesNothing) {
   const auto dress = [](double x, double) { return gray(x < 48 ? 0.3 : 9); };
   const auto raw = Shot{.scene = dress, .light = {0.44807, 0.40755}, .knowsLight = false}.plainFilter();
   const float asShot = raw->neutralTemperature(), tint = raw->neutralTint();
@@ -128,8 +129,8 @@ TEST(RAWPictures, AClickOnBurntOutWhiteChangesNothing) {
   EXPECT_NEAR(raw->neutralTemperature(), 2850, 150);
 }
 
-// Where the lens is corrected, the card lies 11 pixels further left than on the sensor.
-TEST(RAWPictures, AClickMeansWhatIsSeenThere) {
+// The lens correction moves the gray card by 11 pixels to the left of its position on the sensor.
+TEST(RAWImages, AClickRefersToTheCorrectedImage) {
   const auto card = [](double x, double) { return std::fabs(x - 23) < 6 ? gray(0.3) : Color{0.4, 0.2, 0.05}; };
   const auto raw = Shot{.scene = card,
                         .width = 240,

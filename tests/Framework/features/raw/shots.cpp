@@ -78,7 +78,7 @@ std::vector<uint16_t> Shot::sensor() const {
   LXMatrix3Invert(LXAdaptationToD50(LXChromaticityToXYZ(light)), toLight);
   const auto toD50 = LXMatrix3Multiply(LXAdaptationToD50(LXChromaticityToXYZ(Shot().light)), srgbToXYZ());
   auto toCamera = LXMatrix3Multiply(kXYZToCamera, LXMatrix3Multiply(toLight, toD50));
-  // White has the light's colour, even where adaptation is held back.
+  // White gets the colour of the light, even if the adaptation to this light is limited.
   const auto white = LXMatrix3Apply(kXYZToCamera, LXChromaticityToXYZ(light)),
              adapted = LXMatrix3Apply(toCamera, gray(1));
   for (size_t i = 0; i < 9; i++) toCamera[i] *= white[i / 3] / adapted[i / 3];

@@ -1,4 +1,4 @@
-// DNG files of known scenes, and what is developed from them. Pixels count from the top left here.
+// DNG files of known scenes, and the images developed from them. Here pixels are counted from the top left.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -22,31 +22,33 @@ struct Tag {
   std::vector<uint8_t> bytes() const;
 };
 using Tags = std::map<uint16_t, Tag>;
-// Two directories at fixed places, each with its values, and then the pixels.
+// Writes two directories at fixed offsets, each with its values, and then the pixels.
 constexpr size_t kBeside = 1 << 15, kPixels = kBeside + 2048;
 Ref<BWData> tiffFile(const Tags& main, const Tags& beside, const std::vector<uint8_t>& pixels);
 
 struct Shot {
   Scene scene;
   int width = 96, height = 64;
-  int redSite = 0;        // in the first 2 × 2, row by row; below 0 each pixel has all colours
+  int redSite = 0;        // red's position in the first 2 × 2, row by row; below 0 each pixel has all colours
   bool sixBySix = false;  // a mosaic that repeats after six pixels
   int orientation = 1, margin = 0, sensitivity = 100;
   LXChromaticity light{0.3127, 0.3290};
   bool knowsLight = true;  // otherwise the camera is set to daylight
   double noise = 0;        // in the square root of the sensor's values
-  double darkNoise = 0;    // as a share of white; there is as much of it below black as above
+  double darkNoise = 0;    // as a part of white, below black as well as above
   std::vector<uint8_t> storedOpcodes, linearOpcodes, demosaicedOpcodes;
-  double pixelHeight = 1;  // of the sensor's pixels, in their width
-  int covered = 0;         // pixels before the active area, on its left and top
+  double pixelHeight = 1;  // in units of the pixels' width
+  int covered = 0;         // masked pixels to the left of the active area and above it
   bool coversRowsAlone = false;
-  // What each of the first 2 × 2 adds to black, or each colour where pixels have all, or each in 2 × 2; one may do.
+  // Added to black: one value for all, or one for each of the first 2 × 2 pixels. If pixels have all colours, one for
+  // each colour, or one for each colour of each of the 2 × 2.
   std::vector<double> siteBlacks;
-  int tileSide = 0;  // of the tiles in which the file has its values; 0 for rows
-  std::function<double(double value, int x, int y)> stored;  // what the file has for it, counted from its first pixel
-  Tags others;                 // that the file has besides, or in place of its own; without numbers for none
-  std::vector<double> whites;  // of each colour, where pixels have all
-  std::vector<double> columnBlacks, rowBlacks;  // what each adds to the sensor's values; none, or one for each
+  int tileSide = 0;  // the size of the tiles in which the file stores its values; 0 for rows
+  std::function<double(double value, int x, int y)>
+      stored;                  // changes a stored value by its position, counted from the file's first pixel
+  Tags others;                 // further tags, or replacements; a tag without numbers is left out
+  std::vector<double> whites;  // for each colour, if pixels have all
+  std::vector<double> columnBlacks, rowBlacks;  // added to the sensor's values; empty, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;
   static constexpr LXMatrix3 kXYZToCamera{0.6722, -0.0635, -0.0963, -0.4287, 1.2460, 0.2028, -0.0908, 0.2162, 0.5668};
@@ -60,7 +62,7 @@ struct Shot {
 };
 void makePlain(VLFilter&);
 
-// A list of one opcode. Whole numbers, doubles and floats follow one another in each of them.
+// A list of one opcode, whose parameters are in the order of the arguments.
 std::vector<uint8_t> opcode(uint32_t id, const std::vector<uint32_t>& wholes, const std::vector<double>& reals,
                             const std::vector<uint32_t>& moreWholes = {}, const std::vector<float>& singles = {});
 std::vector<uint8_t> listOf(std::vector<uint8_t> first, const std::vector<uint8_t>& second);
@@ -70,7 +72,7 @@ struct Developed {
   explicit Developed(const Ref<VLRAWFilter>& filter) : Developed(filter->outputImage()) {}
   Color at(int x, int y) const;
   double green(int x, int y) const { return at(x, y)[1]; }
-  // Of a value of each pixel within the rectangle.
+  // A value of a pixel, whose average or standard deviation is taken over a rectangle.
   using Measure = std::function<double(const Color&)>;
   double mean(const LXRect&, const Measure&) const;
   double deviation(const LXRect&, const Measure&) const;

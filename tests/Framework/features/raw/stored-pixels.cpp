@@ -1,4 +1,4 @@
-// How files hold their pixels, and what is shown where they don't hold them all.
+// How files store their pixels, and what is shown if some are missing.
 #include <malloc.h>
 
 #include "Codexa/ImageSource.h"
@@ -7,10 +7,11 @@
 
 namespace {
 
-// Fuji's strips are read on several threads, where nobody could catch what LibRaw throws at the end.
-TEST(RAWFiles, CompressedStripsThatWereCutShortAreDamaged) {
+// Fuji's strips are decoded on several threads. An exception that LibRaw throws there at the end of the data can't be
+// caught.
+TEST(RAWFiles, TruncatedCompressedStripsAreDamaged) {
   constexpr uint32_t kSide = 768, kTagsBefore = 2048;
-  const auto number = [](uint32_t v, int size) {  // the highest byte first
+  const auto number = [](uint32_t v, int size) {  // big-endian
     std::string bytes;
     while (size-- > 0) bytes += static_cast<char>(v >> 8 * size);
     return bytes;
@@ -87,11 +88,11 @@ TEST(RAWFiles, CompressedTilesMayBeOfAnySize) {
   }
 }
 
-// LibRaw would go on for hours, or end the process.
-TEST(RAWFiles, PixelsThatTheFileCannotExplainAreDamaged) {
+// With these files LibRaw would run for hours, or end the process.
+TEST(RAWFiles, ImpossiblePixelDataCountAsDamaged) {
   std::map<std::string, Ref<BWData>> files;
   auto tile = losslessJPEG(64, 48, 2, [](int, int) { return 1000; });
-  constexpr size_t kSides = 45;  // where the tile tells its height, then its width
+  constexpr size_t kSides = 45;  // the offset of the tile's height, which is followed by its width
   std::fill_n(tile.begin() + kSides, 4, uint8_t{0xFF});
   files["a tile of four gigapixels"] = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,
                                                             {{259, {Short, {7}}},
@@ -102,7 +103,7 @@ TEST(RAWFiles, PixelsThatTheFileCannotExplainAreDamaged) {
                                                              {50706, kVersion}}),
                                                 {}, tile);
 
-  // A Phase One back's file: its tags, then what is to be corrected, then empty rows.
+  // A file of a Phase One back: its tags, then its corrections, then empty rows.
   const auto corrected = [](uint32_t count, uint32_t tag, uint32_t length) {
     constexpr uint32_t kSide = 64, kCorrections = 256;
     std::vector<uint32_t> words{0x49494949, 0x52617700, 12, 10, 0};
@@ -137,7 +138,7 @@ TEST(RAWFiles, PixelsThatTheFileCannotExplainAreDamaged) {
   EXPECT_TRUE(LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(corrected(0, 0, 0)), 0));
 }
 
-TEST(RAWFiles, SayWhatCannotBeRead) {
+TEST(RAWFiles, LogWhatCannotBeRead) {
   const auto mosaic = [](double bits, double format) {
     return pictureTags(0, Mosaic, 1, bits, kPixels,
                        {{271, text("Example")},
@@ -190,9 +191,9 @@ TEST(RAWFiles, SayWhatCannotBeRead) {
   EXPECT_EQ(log.text(), "") << "without a file there is nothing to say";
 }
 
-TEST(RAWFiles, LossyOnesMayHaveCoveredPixels) {
+TEST(RAWFiles, LossyFilesMayHaveMaskedPixels) {
   constexpr int kLeft = 10, kTop = 8;
-  const auto bright = VLImage::whiteImage()->imageByCroppingToRect({kLeft + 16, 16, 8, 8});  // from below
+  const auto bright = VLImage::whiteImage()->imageByCroppingToRect({kLeft + 16, 16, 8, 8});  // counted from below
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
       bright->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48})),
       LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
@@ -209,8 +210,8 @@ TEST(RAWFiles, LossyOnesMayHaveCoveredPixels) {
     for (const int y : {12, 20, 28}) EXPECT_EQ(picture.green(x, y) > 0.8, x == 20 && y == 20) << x << ' ' << y;
 }
 
-// LibRaw fills up what is missing, and libjpeg would print that.
-TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
+// LibRaw fills in missing pixels, and libjpeg would print a message about them.
+TEST(RAWFiles, LogThatMissingPixelsAreGuessed) {
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
       VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48}), LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   std::vector<uint8_t> pixels(jpeg->bytes(), jpeg->bytes() + jpeg->length() - 40);
@@ -226,8 +227,8 @@ TEST(RAWFiles, SayThatSomePixelsAreGuessed) {
   EXPECT_TRUE(log.has("guessed")) << log.text();
 }
 
-// What a decoder leaves unwritten would be another picture of the process.
-TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
+// Memory that a decoder leaves uninitialised could show another image of the process.
+TEST(RAWFiles, ShowNoFreedMemory) {
   const auto file = kGray.dng();
   const auto changed = [&](uint8_t tag, size_t at, uint8_t value) {
     std::vector<uint8_t> bytes(file->bytes(), file->bytes() + file->length());
@@ -235,7 +236,7 @@ TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
     *(found.begin() + ptrdiff_t(at)) = value;
     return BWData::withBytes(bytes.data(), bytes.size());
   };
-  // Compressed pixels that are none, and a mosaic that is none of Bayer's.
+  // Pixels that are wrongly marked as compressed, and a mosaic that isn't a Bayer pattern.
   for (const auto& damaged : {changed(3, 8, 7), changed(0x8E, 9, 65)}) {
     Ref<BWData> shown[2];
     for (const int filling : {0, 1}) {
@@ -257,8 +258,9 @@ TEST(RAWFiles, ShowNothingThatTheProcessHasFreed) {
   asm volatile("" ::"r"(room.data()) : "memory");
 }
 
-// Pentax's files tell the lengths of their codes. Where that is missing, those come from wherever the table lies.
-TEST(RAWFiles, ShowNothingOfTheStack) {
+// Pentax's files contain the lengths of their codes. If these are missing, LibRaw's table on the stack stays
+// uninitialised.
+TEST(RAWFiles, ShowNoStackMemory) {
   constexpr double kPentax = 65535;
   std::vector<uint8_t> codes(2 * 64 * 48);
   for (size_t i = 0; i < codes.size(); i++) codes[i] = static_cast<uint8_t>(i * i / 7);
@@ -267,7 +269,7 @@ TEST(RAWFiles, ShowNothingOfTheStack) {
           0, Mosaic, 1, 12, kPixels,
           {{259, {Short, {kPentax}}}, {271, text("PENTAX")}, {33421, {Short, {2, 2}}}, {33422, {Byte, {0, 1, 1, 2}}}}),
       {}, codes);
-  // LibRaw looks for the lengths in the file's beginning then, from where the directory has to go.
+  // LibRaw then looks for the lengths at the beginning of the file, so the directory has to move to the end.
   std::vector<uint8_t> bytes(made->bytes(), made->bytes() + made->length());
   constexpr size_t kDirectory = 8, kLengths = 24;
   const size_t end = bytes.size();
@@ -289,7 +291,7 @@ TEST(RAWFiles, ShowNothingOfTheStack) {
   EXPECT_TRUE(shown[0]->text() == shown[1]->text());
 }
 
-// Sony's rows are read into memory of their own.
+// Sony's rows are read into a buffer of their own.
 TEST(RAWFiles, RowsBeyondTheEndAreEmpty) {
   constexpr double kSony = 32767;
   const auto file = tiffFile(pictureTags(0, Mosaic, 1, 8, kPixels,
@@ -310,7 +312,8 @@ TEST(RAWFiles, RowsBeyondTheEndAreEmpty) {
   EXPECT_TRUE(shown[0]->text() == shown[1]->text());
 }
 
-// LibRaw has 64 values of a lossy tile at once, and behind these its tables' places.
+// LibRaw decodes lossy tiles into a buffer of 64 values. Several values for each pixel would overwrite the pointers
+// behind it.
 TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
   const std::vector<uint8_t> lossless{0xFF, 0xC3};
   for (const auto& [photometric, samples] : {std::pair(Mosaic, 2), {Light, 3}}) {
@@ -328,7 +331,7 @@ TEST(RAWFiles, LossyTilesOfSeveralValuesAreRefused) {
   }
 }
 
-TEST(RAWFiles, SensorsOfFourColorsAreTheSameAfterTheirPicture) {
+TEST(RAWFiles, FourColorSensorsReadTheSameAfterDevelopment) {
   std::vector<uint8_t> pixels(2 * 64 * 48);
   for (size_t i = 0; i < pixels.size(); i++) pixels[i] = uint8_t(i % 2 ? 0x30 : i);
   const auto file = tiffFile(pictureTags(0, Mosaic, 1, 16, kPixels,

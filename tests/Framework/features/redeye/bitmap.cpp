@@ -1,4 +1,4 @@
-// What both red-eye engines stand on: bitmaps, masks and their measures, fills and face records.
+// The basis of both red-eye engines: bitmaps, masks and their measures, fills and face records.
 #include "redeye/bitmap/bitmap.h"
 
 #include <gtest/gtest.h>
@@ -32,7 +32,7 @@ TEST(BitmapRects, AreAlignedAndClippedToEvenEdges) {
   EXPECT_TRUE(clipBitmapRectToBitmapBounds(alignedBitmapRectAroundPoint(INT32_MAX, INT32_MIN, 43), narrow).empty());
 }
 
-TEST(Bitmaps, RefuseWhatTheyCannotHold) {
+TEST(Bitmaps, RefuseInvalidSizesAndSlices) {
   EXPECT_FALSE(initBitmap(0, 5));
   EXPECT_FALSE(initBitmap(INT32_MAX, INT32_MAX, 4, 4));
   const Bitmap a = planeOf(6, 4, [](int x, int y) { return 1 + x + 10 * y; });
@@ -122,7 +122,7 @@ TEST(SeedFills, FollowSidesAndNotCorners) {
 }
 
 TEST(Polygons, CoverPixelsByTheirArea) {
-  // Either way round, and leaving the plane on three sides.
+  // The corners may go round in either direction. Some lie outside the bitmap, on three of its sides.
   std::vector<LXPoint> corners{{-6.3, 4.1}, {5.2, -3.4}, {NAN, 1}, {14.7, 3.3}, {4, 7.8}, {4, 5}};
   const auto inside = [&](double x, double y) {
     bool odd = false;

@@ -1,4 +1,4 @@
-// Stored repairs: their replay in renders, and their way through XMP.
+// Stored red-eye repairs: how renders replay them, and how XMP stores them.
 #include <regex>
 
 #include "Basework/Coder.h"
@@ -49,8 +49,8 @@ TEST_P(Replays, TilesEqualTheWhole) {
     }
 }
 
-TEST_P(Replays, LeaveOtherPixelsOfFloatPicturesAsTheyAre) {
-  // Beyond white in the forehead, and between the steps of 8 bits everywhere.
+TEST_P(Replays, LeaveOtherPixelsOfFloatImagesUnchanged) {
+  // Brighter than white on the forehead, and with values between the steps of 8 bits everywhere.
   const auto photo = face().photo.image();
   const LXRect r = photo->extent();
   const auto image =
@@ -85,8 +85,9 @@ TEST_P(Replays, ThatDifferOnlyInTheHullGiveDifferentPixels) {
   EXPECT_GT(largestDifference(before, photoOf(replayedOn(image, BWArray::of(repair)), context)), 30);
 }
 
-// As most photos are stored: each two by two pixels have one tint. An odd corner shifts them over the pupils.
-Photo withHalvedColors(Photo photo, int corner) {
+// Most photos are stored with subsampled chroma, where blocks of 2 × 2 pixels share one colour. An odd corner shifts
+// these blocks over the pupils.
+Photo withSubsampledChroma(Photo photo, int corner) {
   for (int y = corner; y + 1 < photo.height; y += 2)
     for (int x = corner; x + 1 < photo.width; x += 2) {
       uint8_t* block[] = {photo.pixel(x, y), photo.pixel(x + 1, y), photo.pixel(x, y + 1), photo.pixel(x + 1, y + 1)};
@@ -102,7 +103,7 @@ Photo withHalvedColors(Photo photo, int corner) {
   return photo;
 }
 
-TEST(Corrections, MendBothEyesWhereColorsAreSmeared) {
+TEST(Corrections, RepairBothEyesWithSubsampledChroma) {
   for (const double reduced : {56, 60, 64, 70})
     for (const double diameter : {0.05, 0.06, 0.08})
       for (const int corner : {0, 1}) {
@@ -111,13 +112,13 @@ TEST(Corrections, MendBothEyesWhereColorsAreSmeared) {
         const auto repairs =
             repairsIn(found.photo.image()->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(found.record))));
         ASSERT_EQ(repairs->count(), 2u);
-        const Photo copy = withHalvedColors(small.photo, corner);
+        const Photo copy = withSubsampledChroma(small.photo, corner);
         EXPECT_LT(small.rednessLeftIn(photoOf(replayedOn(copy.image(), repairs))), 0.35 * small.rednessLeftIn(copy));
       }
 }
 
-// They ran over the iris, as far as its colour was that of the pupil.
-TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
+// Subsampling mixes the colours of pupil and iris. A repair must not spread over the iris for that.
+TEST(Corrections, AtAPointDontGrowWithSubsampledChroma) {
   for (const double diameter : {0.05, 0.07, 0.09}) {
     const RedEyedFace found(200, {diameter});
     const LXPoint eye{found.record.leftEye.center.x, found.photo.height - found.record.leftEye.center.y};
@@ -129,7 +130,7 @@ TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
       for (const int corner : {0, 1}) {
         SCOPED_TRACE(testing::Message() << diameter << " " << reduced << " " << corner);
         const RedEyedFace small(reduced, {diameter});
-        const Photo copy = withHalvedColors(small.photo, corner),
+        const Photo copy = withSubsampledChroma(small.photo, corner),
                     after = photoOf(replayedOn(copy.image(), repairsIn(filter)));
         EXPECT_LT(reachOfChanges(copy, after, small.record), reach + 1 / reduced);
         EXPECT_LT(small.rednessLeftIn(after), 0.45);  // and half of it is the other eye's
@@ -137,8 +138,8 @@ TEST(Corrections, AtAPointGrowNoLargerWhereColorsAreSmeared) {
   }
 }
 
-// The other eye was darkened in another program.
-TEST(Corrections, MendEachEyeByItself) {
+// The other eye was darkened in another application.
+TEST(Corrections, RepairEachEyeSeparately) {
   Photo other = face().photo;
   const auto [x, y] = face().record.rightEye.center;
   for (int row = int(y) - 12; row <= int(y) + 12; row++)
@@ -151,7 +152,7 @@ TEST(Corrections, MendEachEyeByItself) {
   }
 }
 
-TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
+TEST(Corrections, LeaveTranslucentAndInfiniteImagesAlone) {
   const auto image = face().photo.image();
   const auto translucent = image->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, 0.9}}});
   EXPECT_LE(largestDifference(photoOf(translucent), photoOf(replayedOn(translucent, mixed()))), 1);
@@ -159,8 +160,8 @@ TEST(Corrections, LeaveTranslucentAndEndlessPicturesAlone) {
   EXPECT_EQ(replayedOn(endless, mixed())->digest(), endless->digest());
 }
 
-// As some programs write them.
-TEST(Corrections, AreFoundAndMadeInPhotosThatAreNearlyOpaque) {
+// Some applications write photos whose alpha is slightly below 1.
+TEST(Corrections, AreFoundAndAppliedInNearlyOpaquePhotos) {
   for (const double alpha : {250 / 255.0, 254 / 255.0}) {
     const auto photo =
         face().photo.image()->imageByApplyingFilter("VLColorMatrix", {{"inputAVector", LXRect{0, 0, 0, alpha}}});
@@ -189,13 +190,13 @@ TEST(Corrections, SkipWhatCannotBeReplayedAndKeepTheExtent) {
   EXPECT_GT(opaque, 80);
   EXPECT_LT(opaque, 700);
 
-  // The rectangle of this face leaves the picture.
+  // The rectangle of this face extends beyond the image.
   const auto cut = image->imageByCroppingToRect({0, 0, 280, 480});
   const auto filter = cut->autoRedEyeFilterWithFeatures(BWArray::of(faceWithContours(face().record)));
   EXPECT_EQ(filter->outputImage()->extent(), cut->extent());
 }
 
-// A hull is replayed on both eyes at once, which no tile can make smaller.
+// A hull is replayed on both eyes at once, so its rectangle can't be split into tiles.
 TEST(Corrections, OfAFaceWiderThanAnyTextureFailTheRender) {
   const auto image = replayedOn(face().photo.image(), hulls());
   const LogCapture log;
@@ -208,7 +209,7 @@ TEST(Corrections, OfAFaceWiderThanAnyTextureFailTheRender) {
   }
 }
 
-TEST(Corrections, ALongListIsCutShort) {
+TEST(Corrections, ListsAreLimitedTo512Repairs) {
   const auto repair = (*points())[0];
   const auto repairs = make<BWArray>();
   for (int i = 0; i < 512; i++) repairs->push_back(repair);
@@ -235,7 +236,7 @@ Ref<VLFilter> filterOf(const std::string& xmp) {
   return filters[0];
 }
 
-// The first field of that name holds the text instead.
+// Replaces the text of the first field with this name.
 std::string withField(std::string xmp, const std::string& name, const std::string& text) {
   const size_t tag = xmp.find("<" + name + ">"), start = tag + name.size() + 2;
   EXPECT_NE(tag, xmp.npos) << name;
@@ -259,8 +260,8 @@ TEST(StoredCorrections, ComeBackFromXMPWithTheSamePixels) {
   }
 }
 
-// As people tap at them, on what they see.
-TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
+// People tap one eye after the other, on the image that they see.
+TEST(StoredCorrections, OfEyesRepairedOneByOneAreAllStored) {
   const auto photo = face().photo.image();
   const auto both = faceWithEyePoints(face());
   for (const char* between : {"", "VLVibrance"}) {
@@ -296,7 +297,7 @@ TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
     for (size_t i = 0; i < edits.size(); i++) EXPECT_EQ(reopened[i]->isEnabled(), edits[i]->isEnabled()) << i;
     EXPECT_EQ(repairsIn(reopened.back())->count(), 1u);
 
-    // None would find its eye in a crop.
+    // The crop contains no eye, so the repairs are dropped from its metadata.
     const auto metadata = VLFilter::_imageMetadataFromFilters(edits, photo->extent());
     const auto cropped = photo->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyMetadata, metadata}}))
                              ->imageByCroppingToRect({0, 0, 40, 40});
@@ -307,7 +308,7 @@ TEST(StoredCorrections, OfEyesRepairedOneByOneAllComeBack) {
   }
 }
 
-TEST(StoredCorrections, HaveTheFormThatOthersRead) {
+TEST(StoredCorrections, HaveTheFormatThatOthersRead) {
   const auto repair = as<BWDictionary>((*points())[0]);
   repair->addEntriesFrom(*BWDictionary::of({{"pointX", 0.25}, {"pointY", 0.125}, {"size", 0.5}, {"forceCase", 0}}));
   const std::string point = xmpOf(BWArray::of(repair)), hull = xmpOf(hulls());
@@ -322,7 +323,7 @@ TEST(StoredCorrections, HaveTheFormThatOthersRead) {
   EXPECT_FALSE(filterOf(std::regex_replace(hull, std::regex("RedEyeSNR"), "Other")));
 }
 
-TEST(StoredCorrections, ADamagedStructureCostsOnlyItsOwnRepair) {
+TEST(StoredCorrections, ADamagedStructureLosesOnlyItsOwnRepair) {
   const auto repairs = mixed();
   const std::string xmp = xmpOf(repairs);
   const auto only = [&](size_t i) { return photoOf(replayedOn(face().photo.image(), BWArray::of((*repairs)[i]))); };

@@ -14,7 +14,7 @@ void expectMended(const RedEyedFace& face, const Photo& after) {
   EXPECT_LE(reachOfChanges(face.photo, after, face.record), 0.12);
 }
 
-// At an offset from the left eye, in units of the distance between the eyes.
+// The pixel at an offset from the left eye, in units of the distance between the eyes.
 const uint8_t* pixelNearEye(const Photo& photo, const FaceRecord& face, double x, double y) {
   const double iod = distanceOfEyes(face);
   return photo.pixel(roundToInt(face.leftEye.center.x + x * iod), roundToInt(face.leftEye.center.y + y * iod));
@@ -29,7 +29,7 @@ void forEachLandmark(FaceRecord& face, auto&& visit) {
   visit(face.noseTip);
 }
 
-TEST(HullEngine, MendsRedPupilsOfAllSizes) {
+TEST(HullEngine, RepairsRedPupilsOfAllSizes) {
   const struct {
     double iod;
     RedPupil pupil;
@@ -56,7 +56,7 @@ TEST(HullEngine, MendsRedPupilsOfAllSizes) {
   }
 }
 
-// Their middle is as wide as what is looked at around each pixel.
+// The middle of these pupils is as wide as the window that the engine reads around each pixel.
 TEST(HullEngine, LeavesNoRedInTheMiddleOfWidePupils) {
   constexpr double kDiameter = 0.14;
   for (const double iod : {99, 119, 159, 199, 239}) {
@@ -72,8 +72,9 @@ TEST(HullEngine, LeavesNoRedInTheMiddleOfWidePupils) {
   }
 }
 
-// Enlarged six times, of which only the eyes are kept. A small face before a large one doesn't spoil it.
-TEST(HullEngine, MendsSoftPupilsInLargeFaces) {
+// The photo is enlarged six times, and only the eyes are kept. A small face that comes first in the list must not
+// impair the large one.
+TEST(HullEngine, RepairsSoftPupilsInLargeFaces) {
   constexpr double kLarger = 6;
   const RedEyedFace face(200);
   const LXPoint eye = face.record.leftEye.center;
@@ -96,7 +97,7 @@ TEST(HullEngine, MendsSoftPupilsInLargeFaces) {
   EXPECT_EQ(repairsOf(healthy, {large})->count(), 0u);
 }
 
-TEST(HullEngine, FindsAPupilInTheSamePlaceAtEverySizeOfTheSearch) {
+TEST(HullEngine, FindsAPupilInTheSamePositionAtEverySearchSize) {
   const RedEyedFace face(250);
   for (const int type : {0, 1, 2}) {
     const auto repairs = repairsOf(face.photo, {face.record}, {{"downsampleType", type}});
@@ -125,8 +126,8 @@ TEST(HullEngine, LeavesHealthyEyesAlone) {
   }
 }
 
-// Brown ones are seldom of one colour.
-TEST(HullEngine, LeavesASpotOfAnIrisBesideItsPupilAsItIs) {
+// Brown irises are seldom uniform.
+TEST(HullEngine, LeavesASpotOfTheIrisBesideThePupilAlone) {
   DrawnFace face = drawFace(250);
   FaceRecord beside = face.record;
   for (EyeLandmarks* eye : {&beside.leftEye, &beside.rightEye}) eye->center.x += 0.055 * 250;
@@ -136,7 +137,7 @@ TEST(HullEngine, LeavesASpotOfAnIrisBesideItsPupilAsItIs) {
   EXPECT_EQ(repairsOf(face.photo, {face.record})->count(), 0u);
 }
 
-TEST(HullEngine, TurnsRepairsBackToEveryOrientation) {
+TEST(HullEngine, WorksInEveryStoredOrientation) {
   const RedEyedFace face(70);  // small, so that a pixel's shift would show
   const auto turned = [](const Photo& photo, int orientation) {
     const auto image = photo.image()->imageByApplyingOrientation(orientation);
@@ -170,7 +171,7 @@ Photo resized(const Photo& photo, LXSize size) {
                   {0, 0, size.width, size.height});
 }
 
-// A copy that was enlarged is softer than one that was taken so large.
+// Enlarged copies are softer than photos that were taken at their size.
 TEST(HullEngine, ReplaysOnEnlargedCopies) {
   for (const double iod : {60, 66, 72, 78})
     for (const double diameter : {0.07, 0.1}) {
@@ -200,7 +201,7 @@ TEST(HullEngine, ReplaysOnThumbnails) {
   }
 }
 
-TEST(HullEngine, RepairsTheOtherEyeOfOneThatIsClosedOrUnknown) {
+TEST(HullEngine, RepairsOneEyeIfTheOtherIsClosedOrUnknown) {
   const RedEyedFace face(120);
   FaceRecord closed = face.record, unknown = face.record, missing = face.record;
   for (LXPoint& p : closed.leftEye.contour) p.y = closed.leftEye.center.y;
@@ -227,7 +228,7 @@ TEST(HullEngine, WorksOnEyesAtEveryBorderAndCorner) {
   const RedEyedFace face(120);
   const LXPoint eye = face.record.leftEye.center;
   constexpr int kSide = 100;
-  for (const int margin : {0, 9})  // half of the pupil outside; or only some of the eye
+  for (const int margin : {0, 9})  // half of the pupil is outside, or only a part of the eye
     for (const int column : {margin, kSide / 2, kSide - margin})
       for (const int row : {margin, kSide / 2, kSide - margin}) {
         SCOPED_TRACE(testing::Message() << column << ", " << row);
@@ -241,7 +242,7 @@ TEST(HullEngine, WorksOnEyesAtEveryBorderAndCorner) {
       }
 }
 
-TEST(HullEngine, SaysWhyItRepairsNothing) {
+TEST(HullEngine, LogsWhyItRepairsNothing) {
   const auto reasons = [](double iod, const Ref<BWDictionary>& options) {
     const RedEyedFace face(iod);
     const LogCapture log;

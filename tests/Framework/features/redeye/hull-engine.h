@@ -34,7 +34,7 @@ inline Ref<BWArray> repairsOf(const Photo& photo, const FaceArray& faces, const 
   return engine.repairArray();
 }
 
-// Only the pixels that the engine changes come back into the photo.
+// Copies only those pixels back into the photo that the engine has changed.
 inline HullEngine::Failure replay(Photo& photo, const Any& repair) {
   const LXRect r = VLRedEyeRepair3::supportRectangleWithRepair(repair, sizeOf(photo));
   if (LXRectIsNull(r)) return HullEngine::Failure::BadRepairDictionary;

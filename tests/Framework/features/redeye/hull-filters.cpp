@@ -69,7 +69,7 @@ TEST(RedEyeFilters, MorphologyKeepsTheExtent) {
     }
 }
 
-TEST(RedEyeFilters, DifferenceCoversBothPictures) {
+TEST(RedEyeFilters, DifferenceCoversBothImages) {
   const auto first = picture(2, 1, [](int, int) { return vec4{0.75f, 0.25f, 0, 1}; });
   const auto second = picture(2, 1, [](int, int) { return grey(0.5f); })->imageByApplyingTransform({1, 0, 0, 1, 1, 0});
   const vec4 row[] = {{0.75f, 0.25f, 0, 1}, {0.25f, 0, 0, 1}, {0, 0, 0, 1}, {}};

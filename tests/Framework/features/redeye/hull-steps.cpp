@@ -1,4 +1,4 @@
-// Single steps of the hull engine, on what a drawn pupil doesn't have: gaps, overshoots, noise, a turned head.
+// Single steps of the hull engine, on cases that drawn pupils don't have: gaps, overshoots, noise, a turned head.
 #include <gtest/gtest.h>
 
 #include "redeye/bitmap/lookup.h"
@@ -15,7 +15,7 @@ namespace {
 constexpr LXPoint kCenter{20, 20};
 constexpr BitmapRect kImage{0, 40, 0, 40};
 
-// Clockwise around the centre, a point every ten degrees.
+// Edge points clockwise around the centre, one every ten degrees.
 Thread arc(int from, int to, double radius = 10, double growth = 0) {
   Thread thread;
   for (int degrees = from; degrees <= to; degrees += 10, radius += growth) {
@@ -102,7 +102,7 @@ TEST(HullSteps, ThreadsJoinOverNarrowGapsAndClose) {
   connectThreads(threads, kImage, 7);
   EXPECT_EQ(threads.size(), 2u);
 
-  // Ends that pass each other are joined without the points that do.
+  // If two ends overlap, they are joined without the overlapping points.
   threads = {arc(0, 100), arc(85, 185)};
   connectThreads(threads, kImage, 7);
   ASSERT_EQ(threads.size(), 1u);
@@ -118,7 +118,8 @@ TEST(HullSteps, ClosureCutsOvershootsAndBridgesNarrowGaps) {
   for (const int degrees : {366, 372}) overshooting.points.push_back(arc(degrees, degrees).points[0]);
   EXPECT_EQ(closedOutline(overshooting, upward).value().front(), overshooting.points[1].position);
   std::ranges::reverse(overshooting.points);
-  EXPECT_EQ(closedOutline(overshooting, upward).value().size(), 36u) << "each end is cut for the other as it was";
+  EXPECT_EQ(closedOutline(overshooting, upward).value().size(), 36u)
+      << "each end is cut by the other's original points";
 
   const Thread open = arc(20, 340);
   EXPECT_EQ(closedOutline(open, upward).value().size(), open.points.size());

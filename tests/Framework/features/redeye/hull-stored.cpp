@@ -1,4 +1,4 @@
-// The hull engine's dictionaries: what they hold, and what is made of damaged ones.
+// The dictionaries in which the hull engine stores repairs: their contents, and what happens to damaged ones.
 #include "hull-engine.h"
 
 namespace VL::RedEye::hulls {
@@ -14,7 +14,7 @@ Ref<BWDictionary> part(const Ref<BWDictionary>& repair, const char* key) {
   return key ? as<BWDictionary>((*repair)[key]) : repair;
 }
 
-// Visits a function that puts a value in place of one number, for each number.
+// Calls visit() for each number in the object, with a function that replaces this number.
 using Setter = std::function<void(const Any&)>;
 void forEachNumber(const Ref<BWObject>& object, const Setter& set, const std::function<void(const Setter&)>& visit) {
   if (const auto dictionary = as<BWDictionary>(object)) {
@@ -29,7 +29,7 @@ void forEachNumber(const Ref<BWObject>& object, const Setter& set, const std::fu
   }
 }
 
-TEST_F(HullStored, HasAllKeysAndPlacesAsFractionsWithYUpward) {
+TEST_F(HullStored, HasAllKeysAndPositionsAsFractionsWithYUpward) {
   const std::pair<const char*, size_t> counts[] = {{nullptr, 23}, {"context", 23}, {"convexHull", 4}, {"settings", 16}};
   for (const auto& [key, count] : counts) EXPECT_EQ(part(good, key)->count(), count);
   const auto [width, height] = sizeOf(face.photo);
@@ -44,7 +44,7 @@ TEST_F(HullStored, HasAllKeysAndPlacesAsFractionsWithYUpward) {
     EXPECT_TRUE((*again)[key]->isEqual(*(*good)[key])) << key;
 }
 
-TEST_F(HullStored, RefusesWhatNoFaceHas) {
+TEST_F(HullStored, RefusesValuesThatNoFaceHas) {
   const auto fourTimes = [](const Ref<BWArray>& p) { return BWArray::of(p, p, p, p); };
   const auto body = as<BWArray>((*part(good, "convexHull"))["hullBody"]);
   const auto farBody = make<BWArray>(), onePoint = make<BWArray>();

@@ -1,4 +1,4 @@
-// Masks and measures over bytes.
+// Masks of bytes: fills and measurements.
 #include "redeye/masks/mask-planes.h"
 
 #include <gtest/gtest.h>
@@ -24,7 +24,7 @@ int pixelsSet(const Bitmap& bitmap, int channel = 0) {
   return bitmap.width * bitmap.height - int(countBytes(bitmap, channel, bitmap.bounds())[0]);
 }
 
-TEST(EyeSizes, BeginAtTheirLengths) {
+TEST(EyeSizes, HaveTheirThresholds) {
   for (const auto& [length, tag] : {std::pair{34.9f, "S"}, {35.f, "M"}, {89.9f, "M"}, {90.f, "L"}})
     EXPECT_STREQ(tagForEye(VLRedEyeUtilsSizeFromScale(length)), tag);
   EXPECT_FLOAT_EQ(stretch(0.2f, 0, 0.4f, 0.25f, 0.8f), 0.525f);
@@ -43,7 +43,7 @@ TEST(MaskPlanes, RadialFillsKeepToTheirBudgetChannelAndBitmap) {
   EXPECT_EQ(pixelsSet(squares, 1), 1);
   EXPECT_EQ(pixelsSet(squares, 2), 0);
 
-  // Radii 0, 1 and 2 have 4, 12 and 20 visits.
+  // At radii of 0, 1 and 2 the fill visits 4, 12 and 20 pixels.
   radialFillRGBA8_circular(bright, circles, 3, 0, 100, 0.2f, {10, 10});
   EXPECT_EQ(pixelsSet(circles, 3), 17);
   EXPECT_EQ(circles.pixel(12, 9)[3], 255);

@@ -1,4 +1,4 @@
-// What becomes of the two repairs of a face, on drawn ones.
+// The judge of a face's two repairs: it accepts or refuses them, or adds a missing one. The faces are drawn.
 #include "redeye/pairs/pair-judge.h"
 
 #include "hull-engine.h"
@@ -23,7 +23,7 @@ HullRepair repairAt(LXPoint center, double radius, const HullRepair& face, size_
 
 enum class Found { Nothing, One };
 
-// The face's repairs after the judge had only this one, or none.
+// Returns the face's repairs after the judge has received only this one, or none.
 Ref<BWArray> settled(const DrawnFace& face, const HullRepair& only, bool canTrace = true, Found found = Found::One) {
   EyePair pair{distanceOfEyes(face.record), {face.record.leftEye.center, face.record.rightEye.center}};
   if (found == Found::One) pair.repairs[size_t(only.settings.side)] = repairDictionary(only);
@@ -59,11 +59,11 @@ TEST(PairJudge, RepairsBothRedEyesOrNeither) {
     }
 }
 
-// Beyond the edge the pupil became a red band.
-TEST(PairJudge, RepairsBothEyesWhereTheEdgeOfThePhotoCutsOne) {
+// Beyond the edge of the photo its pixels repeat, which would turn the pupil into a red band.
+TEST(PairJudge, RepairsBothEyesIfTheEdgeOfThePhotoCutsOne) {
   for (const RGB& color : {RGB{200, 30, 40}, RGB{150, 25, 25}})
     for (const double iod : {70, 200})
-      for (const double seen : {0.02, 0.0}) {  // of the pupil, from its middle outward
+      for (const double seen : {0.02, 0.0}) {  // the visible part of the pupil, from its middle outward
         SCOPED_TRACE(testing::Message() << color[0] << " " << iod << " " << seen);
         const RedEyedFace face(iod, {0.07, color});
         const LXRect whole = face.photo.image()->extent();
@@ -93,16 +93,17 @@ TEST(PairJudge, CoversPupilsOfAnyWidth) {
     }
 }
 
-TEST(PairJudge, TellsRepairsOfWholePupils) {
+TEST(PairJudge, AcceptsOnlyRepairsThatFitThePupil) {
   struct Case {
-    double repair;  // the radius, about (26, 26)
+    double repair;  // its radius around (26, 26)
     LXPoint pupil;
-    double radius;  // of what can be seen of it
+    double radius;  // of its visible part
     bool covers;
   };
-  for (const Case& c : {Case{5, {26, 26}, 5, true}, Case{8, {26, 26}, 3, false},  // it would go on over the iris
-                        Case{4, {28, 26}, 4, false},                              // a red crescent would stay
-                        Case{3, {26, 26.5}, 5, false}}) {                         // or a ring
+  for (const Case& c :
+       {Case{5, {26, 26}, 5, true}, Case{8, {26, 26}, 3, false},  // the repair would extend over the iris
+        Case{4, {28, 26}, 4, false},                              // a red crescent would stay
+        Case{3, {26, 26.5}, 5, false}}) {                         // or a ring
     Pairs::RedDisc disc;
     Pairs::Change change;
     for (int y = 0; y < 53; y++)
@@ -118,7 +119,7 @@ TEST(PairJudge, TellsRepairsOfWholePupils) {
   }
 }
 
-// Whatever an engine takes for a pupil.
+// The engines may take a catch light for a pupil.
 TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
   for (const RGB& light : {RGB{255, 255, 255}, RGB{255, 215, 190}, RGB{190, 150, 140}, RGB{120, 110, 105}})
     for (const double diameter : {0.03, 0.06}) {
@@ -134,8 +135,8 @@ TEST(PairJudge, LeavesCatchLightsOfAnyBrightnessAndTint) {
     }
 }
 
-// The engine may follow shades onto the iris and the lids.
-TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
+// The engine may follow similar shades onto the iris and the lids.
+TEST(PairJudge, ChangesNothingBesideATappedPupil) {
   for (const RGB& red : {RGB{200, 20, 20}, RGB{150, 20, 20}})
     for (const double iod : {90, 200}) {
       SCOPED_TRACE(testing::Message() << red[0] << " " << iod);
@@ -152,8 +153,8 @@ TEST(PairJudge, ChangesNothingBesideAPupilThatSomebodyPointsAt) {
     }
 }
 
-// In its dark frame a whole lens looks like a pupil from afar.
-TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
+// A tinted lens in a dark frame looks like a very large pupil.
+TEST(PairJudge, LeavesTappedLensesOfTintedGlassesAlone) {
   constexpr double kRadius = 0.2, kFrame = 0.02;
   for (const RGB& tint : {RGB{1, 0.45f, 0.45f}, RGB{1, 0.6f, 0.35f}, RGB{0.85f, 0.2f, 0.2f}})
     for (const double iod : {90, 200}) {
@@ -172,8 +173,8 @@ TEST(PairJudge, LeavesTheLensesOfTintedGlassesThatSomebodyPointsAt) {
     }
 }
 
-// At the edge of a view, where everything around is redder, the best disc was one without any pixels.
-TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
+// At the edge of a view in which everything is rather red, a disc without any pixels must not count as the best one.
+TEST(PairJudge, LooksForRedDiscsOnlyWithinTheView) {
   Bitmap eye = initBitmap(53, 53, 4);
   const auto paint = [&](int x, int y, const std::array<uint8_t, 4>& color) {
     std::ranges::copy(color, eye.pixel(x, y));
@@ -188,8 +189,8 @@ TEST(PairJudge, LooksForRedDiscsWithinTheViewOnly) {
   }
 }
 
-// In soft photos and small faces it is brown or gray at most.
-TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
+// In soft photos and small faces, a healthy pupil may be brown or gray.
+TEST(PairJudge, RecognizesHealthyPupilsThatArentQuiteBlack) {
   const auto eyeWith = [](const RGB& pupil, const RGB& iris) {
     Bitmap eye = initBitmap(53, 53, 4);
     forEachPixel(eye, [&](int32_t x, int32_t y) {
@@ -206,7 +207,7 @@ TEST(PairJudge, KnowsAHealthyEyeByAPupilThatIsHardlyBlack) {
   }
 }
 
-TEST(PairJudge, RepairsOnlyThePupilThatSomebodyPointsAt) {
+TEST(PairJudge, RepairsOnlyTheTappedPupil) {
   constexpr RGB kDull{130, 80, 60};
   for (const double iod : {70, 160}) {
     const HullRepair face = leftRepairOf(RedEyedFace(iod));
@@ -230,7 +231,7 @@ TEST(PairJudge, RepairsOnlyThePupilThatSomebodyPointsAt) {
   }
 }
 
-// Its black pupil tells, however red the corner at the nose is.
+// The black pupil shows that an eye is healthy, however red its corner near the nose is.
 TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   for (const double iod : {80, 160}) {
     SCOPED_TRACE(iod);
@@ -249,8 +250,9 @@ TEST(PairJudge, RepairsARedEyeBesideAHealthyOneWithARedCorner) {
   }
 }
 
-// Whichever way a client asks for it. Between the lids only the sides of an iris can be seen.
-TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
+// The result is the same for each way in which an application marks the eyes. Between the lids, only the sides of an
+// iris are visible.
+TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackPupils) {
   struct Case {
     RedPupil disc, middle;
     bool isRed;
@@ -278,7 +280,7 @@ TEST(PairJudge, TellsRedPupilsFromIrisesAroundBlackOnes) {
     }
 }
 
-// No red ends at such a pupil, by which repairs know their place.
+// Such a pupil has no edge where red ends, by which repairs usually check their position.
 TEST(PairJudge, RepairsPupilsInIrisesOfTheSameTint) {
   for (const double iod : {70, 120}) {
     DrawnFace face = drawFace(iod);
@@ -290,7 +292,7 @@ TEST(PairJudge, RepairsPupilsInIrisesOfTheSameTint) {
   }
 }
 
-TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
+TEST(PairJudge, DropsRepairsOnTheIrisOrWithoutEffect) {
   for (const RGB& iris : {RGB{95, 55, 35}, RGB{120, 55, 38}}) {
     DrawnFace face = drawFace(120);
     paintRedEyes(face.photo, face.record, {0.2, iris});
@@ -299,7 +301,7 @@ TEST(PairJudge, DropsWhatLiesOnAnIrisOrChangesNothing) {
     const HullRepair left = leftRepairOf(RedEyedFace(120));
     HullRepair beside = repairAt(eye + LXPoint{0.065 * 120, 0}, 0.03 * 120, left, 1,
                                  {double(iris[0]), double(iris[1]), double(iris[2])});
-    beside.pupil.facts.luminance = 200;  // as of white pupils, whose edges the replay doesn't check
+    beside.pupil.facts.luminance = 200;  // like a white pupil, whose edge the replay doesn't check
     EXPECT_GT(reachOfChanges(face.photo, repaired(face.photo, BWArray::of(repairDictionary(beside))), face.record), 0);
     EXPECT_EQ(settled(face, beside)->count(), 0u) << iris[0];
     EXPECT_EQ(settled(drawFace(120), left)->count(), 0u);

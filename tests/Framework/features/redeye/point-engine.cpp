@@ -1,4 +1,4 @@
-// The point engine from faces to repaired pixels, and back through its stored form.
+// The point engine: it finds red pupils in faces, repairs them, and replays stored repairs.
 #include "point-engine.h"
 
 #include <cstring>
@@ -32,7 +32,7 @@ void expectDarkWithCatchLight(const Photo& photo, const FaceRecord& face) {
   EXPECT_GT(shadeAt(photo, face, -0.004, -0.004), 150);
 }
 
-TEST(PointEngine, MendsRedEyesOfAnySize) {
+TEST(PointEngine, RepairsRedEyesOfAnySize) {
   struct Case {
     double iod;
     RedPupil pupil;
@@ -104,7 +104,7 @@ TEST(PointEngine, ChoosesChannelAndCancellationByTheGlow) {
   EXPECT_EQ(search(white.photo, eyesOf(white)).count(), 0u) << "other cameras' flashes don't do that";
 }
 
-TEST(PointEngine, MendsAnEyeThatIsMarkedAlone) {
+TEST(PointEngine, RepairsAnEyeThatIsMarkedAlone) {
   const RedEyedFace face(120);
   FaceArray faces{face.record, face.record};
   faces[0].leftEye.present = faces[1].rightEye.present = false;
@@ -127,7 +127,7 @@ TEST(PointEngine, SearchesAroundTheEyesUnlessToldNotTo) {
   EXPECT_EQ(search(face.photo, beside).count(), 0u);
 }
 
-TEST(PointEngine, AsksForTheEyesAndTheCheeks) {
+TEST(PointEngine, ReadsTheEyesAndTheCheeks) {
   const FaceRecord face{.leftEye = {{100, 100}}, .rightEye = {{140, 100}}};
   const FaceRecord eyeless{.leftEye = {.present = false}, .rightEye = {.present = false}};
   const auto support = [](const FaceArray& faces) {
@@ -141,7 +141,7 @@ TEST(PointEngine, AsksForTheEyesAndTheCheeks) {
   EXPECT_TRUE(LXRectIsNull(support({face, eyeless})));
 }
 
-TEST(StoredPointRepairs, SuitOtherSizes) {
+TEST(StoredPointRepairs, WorkAtOtherSizes) {
   for (const auto& [pupil, roll] : {std::pair{RedPupil{0.06}, 0}, {{0.12}, 0}, {{0.09, kDimRed}, 30}}) {
     const RedEyedFace face(120, pupil, roll);
     const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
@@ -153,7 +153,7 @@ TEST(StoredPointRepairs, SuitOtherSizes) {
   }
 }
 
-TEST(StoredPointRepairs, MendBothPupilsDownToAQuarterOfTheSize) {
+TEST(StoredPointRepairs, RepairBothPupilsDownToAQuarterOfTheSize) {
   const RedEyedFace face(120, {0.12});
   const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
   for (const double reduced : {33, 36, 45}) {
@@ -164,7 +164,7 @@ TEST(StoredPointRepairs, MendBothPupilsDownToAQuarterOfTheSize) {
   EXPECT_EQ(replay(RedEyedFace(29, {0.12}).photo, repairs).count(), 0u);
 }
 
-// One pupil was mended there, and beside the other one a dark place.
+// At these sizes, the dark lashes beside a pupil are easily mistaken for it.
 TEST(StoredPointRepairs, DoNotTakeLashesForTheOtherPupil) {
   for (const auto& [reduced, color] : {std::pair{47.0, kDimRed}, {42.5, {150, 60, 50}}}) {
     const RedEyedFace face(90, {0.06, color}), small(reduced, {0.06, color});
@@ -172,7 +172,7 @@ TEST(StoredPointRepairs, DoNotTakeLashesForTheOtherPupil) {
   }
 }
 
-TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
+TEST(StoredPointRepairs, LeaveTheSkinAloneIfThePupilIsTooSmallToBeFound) {
   for (const auto& [found, replayed] : {std::pair{60, 16}, {60, 18}, {60, 21}, {90, 23}, {90, 27}, {120, 36}}) {
     const RedEyedFace face(found), small(replayed);
     const Photo after = replay(small.photo, search(face.photo, eyesOf(face)).repairs).photo;
@@ -180,8 +180,8 @@ TEST(StoredPointRepairs, LeaveTheSkinAloneWhereThePupilIsTooSmallToBeFound) {
   }
 }
 
-// As strong compression leaves small pupils: no search finds them any more.
-TEST(StoredPointRepairs, MendPupilsWhoseColorHasFaded) {
+// Strong compression fades the colour of small pupils, so that no search finds them.
+TEST(StoredPointRepairs, RepairPupilsWhoseColorHasFaded) {
   for (const double diameter : {0.06, 0.09}) {
     const RedEyedFace face(120, {diameter, {200, 45, 55}});
     const Ref<BWArray> repairs = search(face.photo, eyesOf(face)).repairs;
@@ -193,7 +193,7 @@ TEST(StoredPointRepairs, MendPupilsWhoseColorHasFaded) {
   }
 }
 
-// A crop can have the picture's proportions, and then nothing but its pixels tells the two apart.
+// A crop may have the proportions of the whole image, so that only its pixels tell the two apart.
 TEST(StoredPointRepairs, LeaveCropsAlone) {
   for (const double iod : {60, 120}) {
     const RedEyedFace face(iod, {0.12});
@@ -212,10 +212,10 @@ TEST(StoredPointRepairs, LeaveCropsAlone) {
   }
 }
 
-TEST(StoredPointRepairs, AreSearchedAgainWhenTheReplayGivesNothing) {
+TEST(StoredPointRepairs, AreSearchedAgainIfTheReplayChangesNothing) {
   const RedEyedFace face(120);
   const Repaired found = search(face.photo, eyesOf(face));
-  for (size_t i = 0; i < 2; i++) found[i]->set("finalEyeCase", 1);  // which is no cancellation, but a channel
+  for (size_t i = 0; i < 2; i++) found[i]->set("finalEyeCase", 1);  // this is a channel, and no cancellation
   expectMended(face, replay(face.photo, found.repairs));
 }
 
@@ -259,7 +259,7 @@ TEST(StoredPointRepairs, AreChecked) {
   }
 }
 
-// The buffers hold the support rectangles and no more, so the sanitizers see whatever strays from them.
+// The buffers are exactly as large as the support rectangles, so that the sanitizers notice any access beyond them.
 
 TEST(HostilePointInput, AnyValueUnderAnyKey) {
   for (const RGB& color : {RedPupil().color, kYellow}) {
@@ -280,7 +280,7 @@ TEST(HostilePointInput, AnyValueUnderAnyKey) {
 TEST(HostilePointInput, EyesOnBordersAndCorners) {
   RedEyedFace face(70);
   const int x = int(face.record.leftEye.center.x), y = int(face.record.leftEye.center.y);
-  // How much is left of the picture before the eye and after it.
+  // The number of pixels that are left before the eye and after it.
   const std::pair<int, int> cuts[] = {{0, 80}, {80, 1}, {7, 80}, {80, 80}, {-3, 80}, {0, 1}};
   for (const auto& [left, right] : cuts)
     for (const auto& [above, below] : cuts) {
@@ -312,7 +312,7 @@ TEST(HostilePointInput, WildLandmarks) {
         const LXRect support = VLRedEyeRepair::supportRectangleWithFaceArray({record}, sizeOf(face.photo));
         ASSERT_TRUE(LXRectIsNull(support) || LXRectContainsRect(surroundings, support)) << wild;
         const Repaired found = search(face.photo, {record}, kPhone);
-        if (which >= 2) EXPECT_EQ(found.count(), 2u) << "the eyes are where they were; " << wild;
+        if (which >= 2) EXPECT_EQ(found.count(), 2u) << "the eyes are in their position; " << wild;
       }
     }
 }

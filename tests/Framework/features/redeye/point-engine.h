@@ -1,4 +1,4 @@
-// The point engine as its callers use it: on a buffer that holds just the rectangle which it asks for.
+// Uses the point engine like its callers: on a buffer of exactly the rectangle that the engine asks for.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 
 namespace VL::RedEye::PointEngine {
 
-// Calls f(engine), and answers the photo with the repairs. Beyond the photo the buffer is clear.
+// Calls f(engine), and returns the photo with the repairs. Outside the photo, the buffer is transparent.
 template <class F>
 Photo withEngine(Photo photo, const LXRect& support, const char* camera, F f) {
   if (LXRectIsNull(support)) return photo;
@@ -57,7 +57,7 @@ inline Repaired replay(const Photo& photo, const Ref<BWArray>& dictionaries) {
   return made;
 }
 
-// All that a client gives who only marks the eyes.
+// The data of an application that only marks the eyes.
 inline FaceArray eyesOf(const DrawnFace& face) {
   return {{.leftEye = {face.record.leftEye.center}, .rightEye = {face.record.rightEye.center}}};
 }

@@ -27,7 +27,7 @@ Bitmap planeOf(int side, const Values& value) {
   return plane;
 }
 
-// From 1 inside to 0 outside, over two pixels.
+// A soft disc around the origin: 1 inside, 0 outside, with a ramp of two pixels between them.
 double disc(double x, double y, double radius) { return std::clamp(0.5 + (radius - std::hypot(x, y)) / 2, 0.0, 1.0); }
 
 Bitmap filledWith(int side, std::array<uint8_t, 4> color) {
@@ -36,7 +36,7 @@ Bitmap filledWith(int side, std::array<uint8_t, 4> color) {
   return pixels;
 }
 
-TEST(Planes, CarryColoursThereAndBack) {
+TEST(Planes, ConvertColorsToYCbCrAndBack) {
   const Planes red = ConvertREDEYEFORMATtoYCbCr(filledWith(4, {255, 0, 0, 7}));
   EXPECT_EQ(red.luma.at(3, 3), 76);
   EXPECT_EQ(red.chromaAt(0, 3).cb, 85);
@@ -52,7 +52,7 @@ TEST(Planes, CarryColoursThereAndBack) {
   EXPECT_EQ(step.chromaAt(3, 3).cb, 128 + 32);
 }
 
-TEST(Frames, LayThirtyTwoRepairsOverTheirPixels) {
+TEST(Frames, KeepUpTo32Repairs) {
   RedEyeFrame frame{filledWith(8, {0, 0, 0, 255})};
   for (uint8_t i = 1; i <= 33; i++)
     EXPECT_EQ(frame.keep(RepairRecord{.YR = {2, 6, 2, 6}, .fullNew = filledWith(4, {i, i, i, 255})}), i <= 32);
@@ -61,7 +61,7 @@ TEST(Frames, LayThirtyTwoRepairsOverTheirPixels) {
   EXPECT_EQ(planes.luma.at(1, 1) + planes.luma.at(2, 2) + frame.pixels.at(3, 3), 0);
 }
 
-TEST(Levels, PassOverFourOutliers) {
+TEST(Levels, IgnoreFourOutliers) {
   const Levels levels = histogramBitmap(planeOf(4, [](int x, int y) { return x + 4 * y; }));
   EXPECT_EQ(std::tuple(levels.low, levels.median, levels.high), std::tuple(4, 8, 11));
 }
@@ -79,12 +79,12 @@ TEST(TransferTables, DarkenPupilsAndSpareCatchLights) {
   EXPECT_EQ(withMedianLike({10, 0, 50}, {30, 30, 30}).med, 30) << "a pupil of one shade";
 }
 
-TEST(Skin, LiesWithinItsPolygon) {
+TEST(Skin, LiesWithinAPolygon) {
   for (const Chroma c : {Chroma{100, 180}, {126, 138}, {40, 255}}) EXPECT_EQ(distanceMaskFromPoly(c), 255) << c.cb;
   for (const Chroma c : {Chroma{128, 128}, {70, 180}, {120, 180}}) EXPECT_EQ(distanceMaskFromPoly(c), 0) << c.cb;
 }
 
-TEST(Snapping, ClimbsANearSpotAndDoesNotLeap) {
+TEST(Snapping, MovesUpANearSpotWithoutJumping) {
   const Bitmap spots =
       planeOf(60, [](int x, int y) { return 90 * disc(x - 15, y - 15, 3) + 255 * disc(x - 50, y - 50, 3); });
   EXPECT_EQ(snapToPupil(spots, {20, 15}), (IPoint{17, 15}));
@@ -92,7 +92,7 @@ TEST(Snapping, ClimbsANearSpotAndDoesNotLeap) {
 }
 
 TEST(Thresholds, StopBeforeThePupilLeaks) {
-  // A pupil, and a dimmer bridge from it to the edge.
+  // A pupil, and a darker bridge from it to the edge.
   const Bitmap channel =
       planeOf(60, [](int x, int y) { return std::max(200 * disc(x - 30, y - 30, 8), y == 30 && x > 30 ? 70.0 : 10); });
   for (const Channel kind : {kRedness, kLuma})
@@ -130,7 +130,7 @@ TEST(Discernment, ComparesTheRegionsOfThreeChannels) {
                         {"faint redness beside a larger glow", {4, 26, 8}, {5}, {9}, kRed},
                         {"luma much the largest", {2, 30, 8}, {5}, {9}, kLuma}}) {
     std::array<Candidate, 3> candidates;
-    int32_t shift = 0;  // each has an area of its own
+    int32_t shift = 0;  // each channel has a search area of its own
     for (const auto& [kind, spot] : {std::pair{kRedness, c.redness}, {kRed, c.red}, {kLuma, c.luma}}) {
       shift += 4;
       candidates[kind].area = offsetBitmapRect({0, 60, 0, 60}, -shift, shift);
@@ -143,7 +143,7 @@ TEST(Discernment, ComparesTheRegionsOfThreeChannels) {
   }
 }
 
-TEST(Infill, CarriesAnEdgeThroughTheHole) {
+TEST(Infill, ContinuesEdgesThroughTheHole) {
   const Values holes[] = {
       [](int x, int y) { return x == 12 && y == 12; }, [](int x, int y) { return disc(x - 12, y - 12, 5); },
       [](int x, int y) { return std::abs(x - 12) < 5 && std::abs(y - 12) < 5 && (x != 12 || y > 12); }};

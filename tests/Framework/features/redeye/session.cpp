@@ -1,4 +1,4 @@
-// Sessions on the drawn face, as a client drives them: from the detector's observations to repaired pixels.
+// Sessions on drawn faces, used like an application does: from the detector's observations to repaired pixels.
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -125,7 +125,7 @@ struct Sessions : testing::Test {
 TEST_F(Sessions, RepairEyesOfEachSizeAndKeepAHighlight) {
   for (const int iod : {120, 250, 500})
     for (const int tuning : {0, 5}) {
-      if (iod == 120 && tuning == 0) continue;  // refused by its least contrast
+      if (iod == 120 && tuning == 0) continue;  // this tuning requires more contrast than such a small eye has
       SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
       const RedEyedFace& face = faceOf(iod);
       const Photo after = photoOf(repaired(face.photo.image(), observationsOf(iod), flash(tuning)));
@@ -148,7 +148,7 @@ TEST_F(Sessions, RepairWithTheOtherTuningsAndInSoftware) {
   }
 }
 
-// Without this mode the highlight of so small an eye comes back as a dim spot.
+// Without this mode, the highlight of such a small eye becomes a dim spot.
 TEST_F(Sessions, KeepThePrimarysOwnHighlightInGlintMode) {
   const RedEyedFace& face = faceOf(120);
   session->tuningParametersByPortType = setupWith(nullptr, {{"glintThreshold", 0.5}});
@@ -170,8 +170,8 @@ TEST_F(Sessions, RepairInEveryOrientationWithPupilsFromSegments) {
   }
 }
 
-// Also where the flash lights one side of the pupils.
-TEST_F(Sessions, RepairAllThatIsRedAndNoIris) {
+// The flash may light only one side of the pupils.
+TEST_F(Sessions, RepairTheWholePupilAndNotTheIris) {
   for (const double iod : {61, 120, 250})
     for (const int tuning : {0, 5}) {
       SCOPED_TRACE(testing::Message() << iod << " with tuning " << tuning);
@@ -184,14 +184,14 @@ TEST_F(Sessions, RepairAllThatIsRedAndNoIris) {
     }
 }
 
-// Where the flash was strong the middle has no green, but the rim has some.
+// After a strong flash, the middle of a pupil has no green, but its rim has some.
 TEST_F(Sessions, RepairPureRedPupilsToTheirRim) {
   const RedEyedFace face(250, {0.12, {215, 0, 10}, 0.4});
   const auto image = face.photo.image();
   EXPECT_LE(face.rednessLeftIn(photoOf(repaired(image, observationsIn(image), flash(5)))), 0.2) << refusals();
 }
 
-TEST_F(Sessions, RepairTheLargestFacesOfAWidePicture) {
+TEST_F(Sessions, RepairTheLargestFacesOfAWideImage) {
   const RedEyedFace &small = faceOf(250), &large = faceOf(500);
   const auto placed = [](const RedEyedFace& face, double x) {
     return face.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, 0));
@@ -223,7 +223,7 @@ TEST_F(Sessions, FindTheIrisInSegments) {
               4);
 }
 
-// Half floats would hold these centres in steps of four pixels.
+// Half floats can only hold every fourth pixel so far from the origin.
 TEST_F(Sessions, TheFilterRepairsFarFromTheOriginAndShowsItsStages) {
   const RedEyedFace& face = faceOf(120);
   const auto photo = face.photo.image()->imageByApplyingTransform(LXAffineTransformMakeTranslation(5000, 0));
@@ -281,8 +281,9 @@ TEST_F(Sessions, RepairTexturesAfterBuffers) {
   EXPECT_TRUE(log.has("should not provide both"));
 }
 
-// It had the eyes in front red again, as it was laid over what the capture had there.
-TEST_F(Sessions, KeepRepairedEyesUnderTheEyesOfAFaceBehind) {
+// The rectangles of the two faces overlap. The repair of the second face must not bring back the red pupils of the
+// first.
+TEST_F(Sessions, KeepRepairedEyesBesideThoseOfAFaceBehind) {
   const RedEyedFace& face = faceOf(120);
   const auto image = face.photo.image();
   const auto behind = observationsIn(image->imageByClampingToExtent()
@@ -299,7 +300,7 @@ TEST_F(Sessions, KeepRepairedEyesUnderTheEyesOfAFaceBehind) {
   expectMended(face, repairedTexture(image, both, false));
 }
 
-TEST_F(Sessions, LeaveWhatTheirNumbersRefuseAndSayWhy) {
+TEST_F(Sessions, LeaveEyesThatTheTuningRefusesAndLogWhy) {
   const RedEyedFace& face = faceOf(250);
   for (const auto& [number, value] : {std::pair{"intersect", 1.5},
                                       {"abortDensityLo", 90},
@@ -315,7 +316,7 @@ TEST_F(Sessions, LeaveWhatTheirNumbersRefuseAndSayWhy) {
   }
 }
 
-// As when the detector is off, which then may have found something else.
+// If the detected landmarks are far off, a red disc may be something else than a pupil.
 TEST_F(Sessions, LeaveRedDiscsFarAboveTheEyes) {
   const RedEyedFace& face = faceOf(250);
   const auto image = face.photo.image();
@@ -326,8 +327,9 @@ TEST_F(Sessions, LeaveRedDiscsFarAboveTheEyes) {
   EXPECT_EQ(reachOfChanges(photoOf(moved), after, face.record), 0);
 }
 
-// Landmarks may be those of an earlier frame. Where they show only one of two red pupils, the other isn't healthy.
-TEST_F(Sessions, LeaveBothRedEyesWhereTheLandmarksMissOne) {
+// Landmarks may come from an earlier frame. If they show only one of two red pupils, the other eye must not count as
+// healthy.
+TEST_F(Sessions, LeaveBothRedEyesIfTheLandmarksMissOne) {
   const RedEyedFace& face = faceOf(250);
   const auto image = face.photo.image();
   const LXPoint eye = face.record.rightEye.center;
@@ -357,7 +359,7 @@ TEST_F(Sessions, LeaveAHealthyFaceAsItIs) {
   }
 }
 
-TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfThePictureAsItIs) {
+TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfTheImageAsItIs) {
   const DrawnFace face = drawFace(250);
   const LXRect extent = face.photo.image()->extent();
   const double cut = std::floor(face.record.leftEye.center.x - 0.26 * 250);
@@ -367,7 +369,7 @@ TEST_F(Sessions, LeaveAHealthyFaceAtTheEdgeOfThePictureAsItIs) {
   EXPECT_EQ(reachOfChanges(photoOf(atOrigin), after, face.record), 0);
 }
 
-TEST_F(Sessions, RefuseCapturesAndFaces) {
+TEST_F(Sessions, RefuseUnusableCapturesAndFaces) {
   const auto image = faceOf(120).photo.image();
   const auto sharp = bufferOf(image),
              blurred = bufferOf(
@@ -432,8 +434,8 @@ TEST_F(Sessions, RefusedRepairsWriteNothingAndEndTheCapture) {
 TEST_F(Sessions, PrewarmAllThreeSizes) {
   EXPECT_FALSE(session->prewarm());
   EXPECT_TRUE(session->prepareRepair() && session->prewarm()) << refusals();
-  // With the archive that the build makes, nothing is left to compile, and one made-up repair is enough. The session's
-  // context is older than that.
+  // With the archive that the build makes, nothing is left to compile, and a single artificial repair is enough. The
+  // archive is loaded after the session's context was made.
   const bool isCompiled = log.has("uses redeye_repair_archive archive");
   EXPECT_EQ(isCompiled, VLContext::loadArchive(kVLRedEyeRepairBinaryArchive));
   const auto sizes =
@@ -441,7 +443,7 @@ TEST_F(Sessions, PrewarmAllThreeSizes) {
   EXPECT_EQ(sizes, isCompiled ? 1 : 3);
 }
 
-// Wherever a face lies, and however large it and its picture are.
+// A face may have any position, and the face and its image any size.
 TEST_F(Sessions, CompileNothingOncePrewarmed) {
   if (!VLContext::loadArchive(kVLRedEyeRepairBinaryArchive)) GTEST_SKIP() << "this build has no archive";
   session->context = VLContext::contextWithOptions({{kVLContextWorkingFormat, ::kVLFormatRGBAh}});
@@ -491,7 +493,7 @@ TEST(SessionDumps, ArePrivateAndFollowNoLink) {
   fs::remove(picture);
 }
 
-TEST(SessionDumps, HoldTheWholeCapture) {
+TEST(SessionDumps, ContainTheWholeCapture) {
   namespace fs = std::filesystem;
   const SettingOverride level("VL_LOG_DUALRED", "3");
   const LogCapture log;
@@ -520,7 +522,7 @@ TEST(SessionDumps, HoldTheWholeCapture) {
     EXPECT_TRUE(fs::remove(path(end))) << end;
 }
 
-TEST(SessionTuning, FollowsTheNumberAndThenTheSetup) {
+TEST(SessionTuning, UsesTheTuningNumberAndThenTheSetup) {
   const auto tuning = make<VLDualRedEyeRepairTuning>();
   const auto area = [&] { return (*tuning->sessionTuning)["kMinLandmarkArea"]->doubleValue(); };
   const auto intersect = [&] { return (*tuning->repairTuning)["inputIntersect"]->doubleValue(); };

@@ -1,4 +1,4 @@
-// The recipes and private filters of which the two-image repair is made.
+// The parts of the two-image repair: functions that build recipes, and private filters.
 #include "core/settings.h"
 #include "filters/filter-kit.h"
 #include "redeye/masks/mask-graph.h"
@@ -12,7 +12,7 @@ namespace VL {
 namespace {
 using RedEye::ImageRef;
 
-// So far out, half floats hold every fourth pixel.
+// So far from the origin, half floats can only hold every fourth pixel.
 constexpr LXRect kEye{5000, 200, 60, 40};
 constexpr LXPoint kPupil{5031, 219};
 
@@ -97,7 +97,7 @@ TEST(MaskGraph, ShapesLieAroundTheirCentre) {
   expectRed(oval, {5044, 220}, 1);
   expectRed(oval, {5030, 230}, 0);
 
-  // 36 pixels long, upward, and 7.2 wide.
+  // This ellipse is 36 pixels high and 7.2 wide.
   for (const Any& center : {Any(kPupil), Any(centerAt(kPupil))}) {
     const ImageRef window = RRradialEllipticalMask(kEye, vec(0, 5), center, 0.5f, 0.1f, 0.5f, 1);
     expectRed(window, beside(0, 13), 0.5f, 0.01f);
@@ -120,7 +120,7 @@ TEST(MaskGraph, SmoothingsKeepTheEyeRectangle) {
   EXPECT_EQ(refilter(soft, soft, 3, 0).get(), soft.get());
 }
 
-TEST(MaskGraph, ChromaExclusionKeepsOnlyWhatIsUnlikeSkinAndSclera) {
+TEST(MaskGraph, ChromaExclusionKeepsOnlyColorsUnlikeSkinAndSclera) {
   const vec4 skin{0.5f, 0.35f, 0.3f, 1};
   for (const auto& [inside, kept] : {std::pair{vec4{0.6f, 0.05f, 0.05f, 1}, 1.f},
                                      {vec4{0.52f, 0.33f, 0.3f, 1}, 0.f},
@@ -163,7 +163,7 @@ TEST(SmallMasks, CircularityTellsADiscFromABar) {
   }
 }
 
-TEST(SmallMasks, NoiseIsEvenAroundZero) {
+TEST(SmallMasks, NoiseIsUniformAroundZero) {
   const Picture noise =
       rendered(VLFilter::filterWithName("CheapRandomness", {{"inputDither", 0.5}})->outputImage(), kEye);
   double sum = 0, squares = 0;
@@ -175,7 +175,7 @@ TEST(SmallMasks, NoiseIsEvenAroundZero) {
   EXPECT_NEAR(std::sqrt(squares / 2400), 0.5 / std::sqrt(12), 0.01);
 }
 
-TEST(RedEyeRecolor, GreysRedInTheMaskAndTakesItsHighlightBack) {
+TEST(RedEyeRecolor, GraysRedInTheMaskAndRestoresItsHighlight) {
   const ImageRef red = color(0.6, 0.1, 0.08)->imageByCroppingToRect(kEye), source = color(0.7, 0.2, 0.1);
   const ImageRef mask = maskOf([](int x, int y) { return fromPupil(x, y) < 5; });
   const auto recolored = [&](const ImageRef& image, const ImageRef& from, double recovery, double chroma = 0) {
@@ -195,7 +195,7 @@ TEST(RedEyeRecolor, GreysRedInTheMaskAndTakesItsHighlightBack) {
                 [](int, int) { return vec4{0.036f, 0.0256f, 0.0255f, 1}; });
   expectRed(recolored(color(1.2, 1.1, 1.1), source, 0), kPupil, 1.2f);
   EXPECT_EQ(recolored(color(1, 1, 1), source, 1)->extent(), kEye);
-  expectRed(recolored(red, color(0), 1), kPupil, 0.036f);  // a black source has no exposure to go by
+  expectRed(recolored(red, color(0), 1), kPupil, 0.036f);  // a black source doesn't show the exposure
 
   const ImageRef lit = grey->imageByApplyingFilter("RedEyeSpecular", {{"inputSource", color(0.3, 0.3, 0.1)},
                                                                       {"inputSpecularMask", disc(2)},
@@ -233,8 +233,8 @@ TEST(RepairParameters, SuitTheSizeOfTheEyes) {
   EXPECT_EQ(repairParameters(numbers, 90).whiteCutoff, 2);
 }
 
-// Each of these renders a single pixel, which must not be all that the fill sees.
-TEST(Fills, KeepWhatIsAroundTheCentre) {
+// Each check renders a single pixel, but the fill must see the whole mask.
+TEST(Fills, KeepTheRegionAroundTheCenter) {
   const auto isInCorner = [](int x, int y) { return x < 5010 && y < 210; };
   const ImageRef blobs =
       maskOf([=](int x, int y) { return fromPupil(x, y) < 6 || x > 5050 || isInCorner(x, y) ? 0.8f : 0; });
@@ -267,7 +267,7 @@ TEST(Fills, KeepWhatIsAroundTheCentre) {
     expectRed(refused, {kEye.x + 4, kEye.y + 4}, 0);
 }
 
-TEST(HistogramClip, MasksBothEyesOrNeitherAndSaysWhy) {
+TEST(HistogramClip, MasksBothEyesOrNeitherAndLogsWhy) {
   const auto response = [](int x, int y) { return std::max(0.9f - 0.1f * fromPupil(x, y), 0.f); };
   const ImageRef responses = eyeOf([&](int x, int y) {
     const float highlight = fromPupil(x, y) < 3 ? 0.6f : 0;
@@ -293,7 +293,8 @@ TEST(HistogramClip, MasksBothEyesOrNeitherAndSaysWhy) {
   };
   const ImageRef masks = clipped(nullptr);
   EXPECT_EQ(masks->extent(), kEye);
-  // The left level is three quarters of the way up a cone, at half its radius; the right one is the least allowed.
+  // The left level is three quarters up a cone, where the cone has half of its radius. The right level is the lowest
+  // that is allowed.
   expectRed(RedEye::RRextractR8(masks), beside(3), response(5034, 219));
   expectRed(RedEye::RRextractR8(masks), beside(5), 0);
   expectRed(RedEye::RRextractB8(masks), beside(1), response(5032, 219));
@@ -334,7 +335,7 @@ TEST(FitToRed, CoversAPupilToItsRimInSkinOfNearlyItsColor) {
   for (const int right : {-4, 0, 4}) expectRed(fitted, beside(right, 10), 0);
 }
 
-TEST(FitToRed, CoversAllOfAPupilThatACatchLightParts) {
+TEST(FitToRed, CoversAllOfAPupilThatACatchLightDivides) {
   const ImageRef eye = eyeOf([&](int x, int y) {
     if (fromPupil(x, y) >= 5) return vec4{0.55f, 0.4f, 0.33f, 1};
     const bool isLight = std::abs(x - kPupil.x) < 4 && std::abs(y - kPupil.y) < 2;
