@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 #include <unordered_map>
 
 #include "Codexa/Budget.h"
@@ -48,6 +49,7 @@ class Reader {
     while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs append a terminating zero
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
+    dropRepeated(tags_);
     return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
   }
 
@@ -59,6 +61,12 @@ class Reader {
     LXImageMetadataTag::Content content;
     size_t namespaces = 0;  // how many were declared before this element
   };
+
+  // Valid XMP has each property, and each field of a structure, only once.
+  static void dropRepeated(LXImageMetadataTag::Children& tags) {
+    std::set<std::pair<std::string_view, std::string_view>> names;
+    std::erase_if(tags, [&](const auto& tag) { return !names.emplace(tag->space(), tag->name()).second; });
+  }
 
   void stop() {
     stopped_ = true;
@@ -184,6 +192,7 @@ class Reader {
     auto& siblings = parent.role == Role::RDF ? tags_ : parent.content.children;
     if (e.role == Role::Tag) {
       if (e.content.kind != Kind::Text) e.content.text.clear();
+      if (e.content.kind == Kind::Structure) dropRepeated(e.content.children);
       siblings.push_back(make<LXImageMetadataTag>(std::move(e.content)));
     } else if (e.role == Role::Description || e.role == Role::Array) {
       std::move(e.content.children.begin(), e.content.children.end(), std::back_inserter(siblings));
