@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
@@ -29,12 +30,15 @@ std::vector<uint8_t> resourcesForFile(const LXWrittenPicture& p, const LXOldText
   return changed;
 }
 
-// Adds properties in place of those with the same name.
-void replace(Tag::Children& properties, const Tag::Children& by) {
-  for (const auto& tag : by) {
-    std::erase_if(properties, [&](auto& t) { return t->space() == tag->space() && t->name() == tag->name(); });
-    properties.push_back(tag);
-  }
+// Moves the IPTC record to the XMP properties. A list of keywords that it completes replaces the shorter one.
+void movePressRecord(LXFileMetadata& m) {
+  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(m.resources), m.properties),
+                    std::back_inserter(m.properties));
+  m.resources.clear();
+  std::set<std::pair<std::string_view, std::string_view>> names;
+  std::ranges::reverse(m.properties);
+  std::erase_if(m.properties, [&](const auto& tag) { return !names.emplace(tag->space(), tag->name()).second; });
+  std::ranges::reverse(m.properties);
 }
 
 // Moves texts that the format can't store to the XMP properties, unless the Exif tags or the XMP have them already.
@@ -50,7 +54,7 @@ void moveTexts(LXFileMetadata& m, LXStoredApart apart) {
     if (!(isComment && hasNote) && !(t.keyword == kLXDateKeyword && m.tags.exif.contains(kDate))) others.push_back(t);
     return true;
   });
-  replace(m.properties, LXPropertiesOfTexts(others, m.properties));
+  std::ranges::move(LXPropertiesOfTexts(others, m.properties), std::back_inserter(m.properties));
 }
 
 // Bytes of a property in a file, with a frame of some hundred bytes. No file has room for one that XMP can't contain.
@@ -108,8 +112,7 @@ LXFileMetadata LXMetadataForFile(const LXWrittenPicture& p, LXStoredApart apart)
     m.texts = record->texts;
     std::erase_if(m.texts, [&](const LXFileText& t) { return std::ranges::count(old.keywords, t.keyword); });
   }
-  if (!apart.resources)
-    replace(m.properties, LXPropertiesOfPressRecord(LXPressRecordOf(std::exchange(m.resources, {})), m.properties));
+  if (!apart.resources) movePressRecord(m);
   moveTexts(m, apart);
   leaveOutLargest(m);
   return m;

@@ -1,8 +1,8 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
-#include <set>
 #include <unordered_map>
 
 #include "Codexa/Budget.h"
@@ -62,10 +62,12 @@ class Reader {
     size_t namespaces = 0;  // how many were declared before this element
   };
 
-  // Valid XMP has each property, and each field of a structure, only once.
+  // Valid XMP has each property, and each field of a structure, only once. Some programs write them twice; thousands
+  // would all be compared with the same Exif tag, or with each other.
   static void dropRepeated(LXImageMetadataTag::Children& tags) {
-    std::set<std::pair<std::string_view, std::string_view>> names;
-    std::erase_if(tags, [&](const auto& tag) { return !names.emplace(tag->space(), tag->name()).second; });
+    constexpr int kMost = 10;
+    std::map<std::pair<std::string_view, std::string_view>, int> counts;
+    std::erase_if(tags, [&](const auto& tag) { return ++counts[{tag->space(), tag->name()}] > kMost; });
   }
 
   void stop() {
