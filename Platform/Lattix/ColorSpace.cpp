@@ -152,9 +152,9 @@ static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
 }
 
 Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
-  constexpr size_t kLargestKept = 64 << 10;  // larger ones are profiles of printers with big tables
   // Each file that is written in the space contains the profile, and a small PNG file can have one of many megabytes.
   constexpr size_t kLargest = 8 << 20;
+  constexpr size_t kLargestKept = 64 << 10;  // larger ones are profiles of printers with big tables
   static auto& recent = *new RecentProfiles;
   if (profile->length() > kLargest) {
     BWLog("org.velorin", "color")

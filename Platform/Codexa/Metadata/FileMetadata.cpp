@@ -30,7 +30,8 @@ std::vector<uint8_t> resourcesForFile(const LXWrittenPicture& p, const LXOldText
   return changed;
 }
 
-// Moves the IPTC record to the XMP properties. A list of keywords that it completes replaces the shorter one.
+// Moves the IPTC record to the XMP properties. Of those with the same name the last one stays, because a completed list
+// of keywords replaces the shorter one.
 void movePressRecord(LXFileMetadata& m) {
   std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(m.resources), m.properties),
                     std::back_inserter(m.properties));
@@ -57,7 +58,7 @@ void moveTexts(LXFileMetadata& m, LXStoredApart apart) {
   std::ranges::move(LXPropertiesOfTexts(others, m.properties), std::back_inserter(m.properties));
 }
 
-// Bytes of a property in a file, with a frame of some hundred bytes. No file has room for one that XMP can't contain.
+// Returns the length of XMP that has only this property, or SIZE_MAX if XMP can't contain it.
 size_t sizeInXMP(const Ref<Tag>& property) {
   const auto xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{property}));
   return xmp ? xmp->length() : SIZE_MAX;
@@ -74,10 +75,10 @@ void eraseParts(LXFileMetadata& m, F f) {
   if (f(m.unreadXMP->length(), "XMP")) m.unreadXMP = nullptr;
 }
 
-// A small file can contain many megabytes of metadata in packed form, and each file written from it would get them. So
-// a file gets 4 MB at most: the largest parts are left out until the others fit.
+// A file gets 4 MB of metadata at most; if there is more, the largest parts are left out. Otherwise a small file with
+// packed metadata could fill each file that is written from it.
 void leaveOutLargest(LXFileMetadata& m) {
-  constexpr size_t kMost = 4 << 20;
+  constexpr size_t kMost = 4 << 20;  // photos that were edited for years have 1 MB
   std::vector<size_t> sizes;
   eraseParts(m, [&](size_t size, const std::string&) { return sizes.push_back(size), false; });
   std::ranges::sort(sizes);
