@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "Basework/Array.h"
+#include "Basework/Log.h"
 #include "Lattix/Color/NamedSpaces.h"
 #include "Lattix/Color/Profile.h"
 #include "Lattix/Color/ToneCurve.h"
@@ -151,8 +152,15 @@ static Ref<LXColorSpace> spaceOfProfile(const Ref<BWData>& profile) {
 }
 
 Ref<LXColorSpace> LXColorSpaceCreateWithICCData(const Ref<BWData>& profile) {
+  // Each file that is written in the space contains the profile, and a small PNG file can have one of many megabytes.
+  constexpr size_t kLargest = 8 << 20;
   constexpr size_t kLargestKept = 64 << 10;  // larger ones are profiles of printers with big tables
   static auto& recent = *new RecentProfiles;
+  if (profile->length() > kLargest) {
+    BWLog("org.velorin", "color")
+        .log(BWLog::Error, "An ICC profile of %zu bytes is too large, and isn't used.", profile->length());
+    return nullptr;
+  }
   if (!profile || profile->length() > kLargestKept) return spaceOfProfile(profile);
   if (auto known = recent.find(*profile)) return known;
   // A copy, so that the cache doesn't keep a whole file in memory.

@@ -82,9 +82,10 @@ bool LXWriteEXRAttributes(exr_context_t file, const LXWrittenPicture& picture) {
   };
   // The texts of the Exif tags, adapted to the new file.
   const auto texts = make<BWDictionary>();
-  LXAddTagProperties(LXTagsForFile(picture), *texts);
+  const LXFileMetadata metadataForFile = LXMetadataForFile(picture);
+  LXAddTagProperties(metadataForFile.tags, *texts);
   for (const auto& [name, dictionary, key] : kTexts) setText(name, valueOf(*texts, dictionary, key)->description());
-  const auto xmp = LXTagsAndXMPForFile(picture).xmp;
+  const auto xmp = metadataForFile.xmp();
   setText(kXMP, std::string(xmp->text()));
   const auto metadata = LXImageMetadataCreateFromXMPData(*xmp);
   for (const auto& [name, key, property] : kSharedTexts) {

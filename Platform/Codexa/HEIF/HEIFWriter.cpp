@@ -69,7 +69,9 @@ Ref<BWData> LXMakeHEIFFile(const LXWrittenPicture& picture, std::span<const LXIm
                            codexa::HEIFInput in, Ref<BWError>* error) {
   const auto* module = LXGetHEIFModule(error);
   if (!module) return nullptr;
-  const auto [exif, xmp] = LXTagsAndXMPForFile(picture);
+  const LXFileMetadata metadata = LXMetadataForFile(picture);
+  const auto exif = metadata.tags.isEmpty() ? std::vector<uint8_t>() : LXWriteTags(metadata.tags);
+  const auto xmp = metadata.xmp();
   const LXColorCode code = LXColorSpaceGetCode(picture.colorSpace);
   const codexa::ColorCode color{code.primaries, code.transfer};
   const bool isGray = LXColorSpaceGetModel(picture.colorSpace) == kLXColorSpaceModelMonochrome;

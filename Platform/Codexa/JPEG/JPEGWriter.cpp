@@ -269,12 +269,11 @@ Segment cameraTags(LXTagBlock tags) {
 }
 
 // `tags` announce the images behind this one. They stay in the first XMP segment, because some programs read no other.
-void addXMP(std::vector<Segment>& segments, const LXWrittenPicture& picture, LXImageMetadataTag::Children tags) {
+void addXMP(std::vector<Segment>& segments, const LXFileMetadata& metadata, LXImageMetadataTag::Children tags) {
   const size_t announcement = tags.size();
-  std::ranges::move(LXXMPPropertiesForFile(picture), std::back_inserter(tags));
-  std::ranges::move(LXTextPropertiesForFile(picture, tags, false), std::back_inserter(tags));
+  tags.insert(tags.end(), metadata.properties.begin(), metadata.properties.end());
   constexpr size_t kMost = kLargestSegment - kLXXMPSignature.size();
-  const auto unread = LXUnreadXMPForFile(picture);
+  const auto& unread = metadata.unreadXMP;
   if (tags.empty() && !unread) return;
   LXLongXMP xmp = unread ? LXContinueXMP(tags, unread, kMost) : LXLongXMP();
   if (unread && !xmp.first) LXTellOfLostXMP();
@@ -290,9 +289,9 @@ void addResources(std::vector<Segment>& segments, std::span<const uint8_t> resou
     segments.push_back(segment(13, kLXResourcesSignature, resources.first(std::min(kMost, resources.size()))));
 }
 
-void addComments(std::vector<Segment>& segments, const LXFileTexts& texts) {
-  for (const LXFileText& comment : texts)
-    for (size_t at = 0; comment.keyword == kLXCommentKeyword && at < comment.text.size(); at += kLargestSegment) {
+void addComments(std::vector<Segment>& segments, const LXFileTexts& comments) {
+  for (const LXFileText& comment : comments)
+    for (size_t at = 0; at < comment.text.size(); at += kLargestSegment) {
       const std::string_view part = std::string_view(comment.text).substr(at, kLargestSegment);
       segments.push_back({JPEG_COM, {part.begin(), part.end()}});
     }
@@ -302,7 +301,8 @@ void addComments(std::vector<Segment>& segments, const LXFileTexts& texts) {
 
 Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
   std::vector<Segment> segments;
-  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
+  const LXFileMetadata metadata = LXMetadataForFile(LXPictureOf(d), {.resources = true, .comments = true});
+  LXTagBlock tags = metadata.tags;
   Bytes small;
   if ((*d.properties)[kLXImageDestinationEmbedThumbnail]->boolValue()) small = thumbnail(d.image);
   tags.thumbnail = small;
@@ -331,9 +331,9 @@ Ref<BWData> LXWriteJPEG(const LXImageDestination& d, Ref<BWError>* error) {
     if (common) announcement = LXGainMapAnnouncement(file.size());
     others.insert(common ? others.begin() : others.end(), std::move(file));
   }
-  addXMP(segments, LXPictureOf(d), std::move(announcement));
-  addResources(segments, LXResourcesForFile(LXPictureOf(d)));
-  addComments(segments, LXTextsForFile(LXPictureOf(d)));
+  addXMP(segments, metadata, std::move(announcement));
+  addResources(segments, metadata.resources);
+  addComments(segments, metadata.texts);
 
   // The offsets in the index count from its own start. As the last segment it stays correct when other programs
   // change the segments before it.

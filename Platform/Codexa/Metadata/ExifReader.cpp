@@ -40,7 +40,7 @@ class Reader {
         word_(big ? 8 : 4),
         head_(big ? 8 : 2),
         entry_(4 + 2 * word_),
-        budget_(bytes.size(), 0) {}
+        budget_(bytes.size()) {}
 
   size_t first() const { return number(word_, word_); }
   // The offset of the next IFD; 0 if there is none.

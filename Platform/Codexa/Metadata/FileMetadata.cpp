@@ -2,27 +2,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/Metadata/Notes.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/Metadata/PressProperties.h"
-#include "Codexa/Metadata/SharedTexts.h"
 
-static LXOldTexts oldTextsOf(const LXWrittenPicture& p) {
-  return LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
-}
+namespace {
 
-std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
-  const auto record = p.record();
-  if (!record) return {};
+using Tag = LXImageMetadataTag;
+
+std::vector<uint8_t> resourcesForFile(const LXWrittenPicture& p, const LXOldTexts& outdated) {
   using enum LXDrawingsThatHold;
-  auto resources = LXResourcesForFile(record->resources, !p.isWholeAndUnturned() ? None
-                                                         : p.hasItsFirstSize()   ? All
-                                                                                 : InShares);
+  auto resources = LXResourcesForFile(p.record()->resources, !p.isWholeAndUnturned() ? None
+                                                             : p.hasItsFirstSize()   ? All
+                                                                                     : InShares);
   const auto press = LXPressRecordOf(resources);
-  auto old = oldTextsOf(p).pressFields;
+  auto old = outdated.pressFields;
   old.insert(old.end(), std::begin(kLXPressPreviewFields), std::end(kLXPressPreviewFields));
   const auto kept = LXPressRecordWithout(press, old);
   if (kept.size() == press.size()) return resources;
@@ -32,40 +30,99 @@ std::vector<uint8_t> LXResourcesForFile(const LXWrittenPicture& p) {
   return changed;
 }
 
-LXFileTexts LXTextsForFile(const LXWrittenPicture& p) {
-  const auto record = p.record();
-  if (!record) return {};
-  LXFileTexts texts = record->texts;
-  const auto old = oldTextsOf(p).keywords;
-  std::erase_if(texts, [&](const LXFileText& t) { return std::ranges::count(old, t.keyword); });
-  return texts;
+// Moves the IPTC record to the XMP properties. Of those with the same name the last one stays, because a completed list
+// of keywords replaces the shorter one.
+void movePressRecord(LXFileMetadata& m) {
+  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(m.resources), m.properties),
+                    std::back_inserter(m.properties));
+  m.resources.clear();
+  std::set<std::pair<std::string_view, std::string_view>> names;
+  std::ranges::reverse(m.properties);
+  std::erase_if(m.properties, [&](const auto& tag) { return !names.emplace(tag->space(), tag->name()).second; });
+  std::ranges::reverse(m.properties);
 }
 
-LXImageMetadataTag::Children LXTextPropertiesForFile(const LXWrittenPicture& p,
-                                                     const LXImageMetadataTag::Children& there, bool withComments) {
+// Moves texts that the format can't store to the XMP properties, unless the Exif tags or the XMP have them already.
+void moveTexts(LXFileMetadata& m, LXStoredApart apart) {
   constexpr uint16_t kNote = 0x9286, kDate = 0x9003;
-  LXFileTexts texts = LXTextsForFile(p);
-  if (texts.empty()) return {};
   // Programs take a comment in XMP for a copy of the one in the Exif tags, and some show it instead.
-  const LXTagBlock tags = LXTagsForFile(p);
-  const auto note = tags.exif.find(kNote);
-  withComments &= note == tags.exif.end() || LXTextOfNote(note->second.bytes, tags.bigEndian) == "";
-  std::erase_if(texts, [&](const LXFileText& t) {
-    return (t.keyword == kLXCommentKeyword && !withComments) ||
-           (t.keyword == kLXDateKeyword && tags.exif.contains(kDate));
+  const auto note = m.tags.exif.find(kNote);
+  const bool hasNote = note != m.tags.exif.end() && LXTextOfNote(note->second.bytes, m.tags.bigEndian) != "";
+  LXFileTexts others;
+  std::erase_if(m.texts, [&](const LXFileText& t) {
+    const bool isComment = t.keyword == kLXCommentKeyword;
+    if (isComment ? apart.comments : apart.otherTexts) return false;
+    if (!(isComment && hasNote) && !(t.keyword == kLXDateKeyword && m.tags.exif.contains(kDate))) others.push_back(t);
+    return true;
   });
-  return LXPropertiesOfTexts(texts, there);
+  std::ranges::move(LXPropertiesOfTexts(others, m.properties), std::back_inserter(m.properties));
 }
 
-LXTagsAndXMP LXTagsAndXMPForFile(const LXWrittenPicture& p) {
-  LXTagsAndXMP all;
-  if (const LXTagBlock tags = LXTagsForFile(p); !tags.isEmpty()) all.tags = LXWriteTags(tags);
-  auto properties = LXXMPPropertiesForFile(p);
-  std::ranges::move(LXPropertiesOfPressRecord(LXPressRecordOf(LXResourcesForFile(p)), properties),
-                    std::back_inserter(properties));
-  std::ranges::move(LXTextPropertiesForFile(p, properties), std::back_inserter(properties));
-  all.xmp = LXXMPForFile(p, properties);
-  return all;
+// Returns the length of XMP that has only this property, or SIZE_MAX if XMP can't contain it.
+size_t sizeInXMP(const Ref<Tag>& property) {
+  const auto xmp = LXImageMetadataCreateXMPData(make<LXImageMetadata>(Tag::Children{property}));
+  return xmp ? xmp->length() : SIZE_MAX;
+}
+
+// Calls f with the size and the name of each tag, property and text, and erases those for which it returns true.
+template <class F>
+void eraseParts(LXFileMetadata& m, F f) {
+  for (LXTagDirectory* tags : {&m.tags.main, &m.tags.exif, &m.tags.gps, &m.tags.interoperability, &m.tags.maker})
+    std::erase_if(*tags, [&](const auto& tag) { return f(tag.second.bytes.size(), bwFormat("tag %#x", tag.first)); });
+  std::erase_if(m.properties, [&](const auto& property) { return f(sizeInXMP(property), property->name()); });
+  std::erase_if(m.texts, [&](const LXFileText& text) { return f(text.text.size(), text.keyword); });
+  if (f(m.resources.size(), "IPTC")) m.resources.clear();
+  if (f(m.unreadXMP->length(), "XMP")) m.unreadXMP = nullptr;
+}
+
+// A file gets 4 MB of metadata at most; if there is more, the largest parts are left out. Otherwise a small file with
+// packed metadata could fill each file that is written from it.
+void leaveOutLargest(LXFileMetadata& m) {
+  constexpr size_t kMost = 4 << 20;  // photos that were edited for years have 1 MB
+  std::vector<size_t> sizes;
+  eraseParts(m, [&](size_t size, const std::string&) { return sizes.push_back(size), false; });
+  std::ranges::sort(sizes);
+  size_t sum = 0;
+  const auto tooLarge = std::ranges::find_if(sizes, [&](size_t size) { return size > kMost || (sum += size) > kMost; });
+  if (tooLarge == sizes.end()) return;
+  size_t count = 0;
+  std::string name;
+  eraseParts(m, [&](size_t size, const std::string& part) {
+    if (size < *tooLarge) return false;
+    count++;
+    name = part;
+    return true;
+  });
+  BWLog("codexa", "metadata")
+      .log(BWLog::Error,
+           "%zu parts of the metadata, such as \"%s\", are too large for a new file, or can't stand in XMP, and are "
+           "left out.",
+           count, name);
+}
+
+}  // namespace
+
+LXFileMetadata LXMetadataForFile(const LXWrittenPicture& p, LXStoredApart apart) {
+  const LXOldTexts old = LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
+  LXFileMetadata m;
+  m.tags = LXTagsForFile(p);
+  m.properties = LXXMPPropertiesForFile(p, m.tags, old);
+  if (const auto record = p.record()) {
+    m.unreadXMP = LXUnreadXMPForFile(p);
+    m.resources = resourcesForFile(p, old);
+    m.texts = record->texts;
+    std::erase_if(m.texts, [&](const LXFileText& t) { return std::ranges::count(old.keywords, t.keyword); });
+  }
+  if (!apart.resources) movePressRecord(m);
+  moveTexts(m, apart);
+  leaveOutLargest(m);
+  return m;
+}
+
+Ref<BWData> LXFileMetadata::xmp() const {
+  if (properties.empty()) return unreadXMP;
+  if (unreadXMP) LXTellOfLostXMP();
+  return LXImageMetadataCreateXMPData(make<LXImageMetadata>(properties));
 }
 
 int LXQualityForFile(const LXWrittenPicture& p, int fallback) {

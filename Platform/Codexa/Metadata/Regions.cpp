@@ -147,11 +147,11 @@ Ref<LXImageMetadataTag> LXRegionsInShares(const Ref<LXImageMetadataTag>& tag, si
 
 Ref<LXImageMetadataTag> LXRegionsOfPicture(const Ref<LXImageMetadataTag>& tag, const Ref<LXImageMetadataTag>& before,
                                            int orientation, double across, double down) {
-  const auto isSize = [](const Ref<Tag>& field) { return field->name() == "AppliedToDimensions"; };
-  std::set<std::string> old;
-  for (const auto& field : before->children())
-    if (isSize(field)) old.insert(field->description());
-  const auto isOldSize = [&](const Ref<Tag>& field) { return isSize(field) && old.contains(field->description()); };
+  const auto isOldSize = [&](const Ref<Tag>& field) {
+    return field->name() == "AppliedToDimensions" && std::ranges::any_of(before->children(), [&](const auto& old) {
+             return old->description() == field->description();
+           });
+  };
   Tag::Children fields;
   for (const auto& field : tag->children()) {
     if (!isOldSize(field)) {

@@ -112,8 +112,8 @@ constexpr std::pair<std::string_view, std::string_view> kAlbums[] = {
 using Texts = std::vector<std::string>;
 
 // The texts in all languages, the default one first. The texts of a list are joined.
-Texts textsOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
-  for (const auto& tag : xmp->tags()) {
+Texts textsOf(const LXImageMetadataTag::Children& xmp, std::string_view space, std::string_view name) {
+  for (const auto& tag : xmp) {
     if (tag->space() != space || tag->name() != name) continue;
     if (!tag->isArray() && tag->children().empty()) return {tag->text()};
     const bool inLanguages = tag->kind() == LXImageMetadataTag::Kind::Alternatives;
@@ -129,7 +129,7 @@ Texts textsOf(const Ref<LXImageMetadata>& xmp, std::string_view space, std::stri
 
 struct Told {
   const LXTagBlock& tags;
-  Ref<LXImageMetadata> xmp;
+  LXImageMetadataTag::Children xmp;
   std::span<const uint8_t> press;
   const LXFileTexts& texts;
 
@@ -156,9 +156,9 @@ struct Told {
   }
 };
 
-std::set<std::string> keywordsOf(const Ref<LXImageMetadata>& xmp) {
+std::set<std::string> keywordsOf(const LXImageMetadataTag::Children& xmp) {
   std::set<std::string> keywords;
-  for (const auto& tag : xmp->tags())
+  for (const auto& tag : xmp)
     if (tag->space() == kDublinCore && tag->name() == "subject")
       for (const auto& keyword : tag->children()) keywords.insert(keyword->text());
   return keywords;
@@ -185,7 +185,7 @@ bool repeats(const Place& place, const std::string& copy, const std::string& tex
 }  // namespace
 
 std::string LXTextOfXMP(const Ref<LXImageMetadata>& xmp, std::string_view space, std::string_view name) {
-  return textsOf(xmp, space, name)[0];
+  return textsOf(xmp->tags(), space, name)[0];
 }
 
 bool LXOldTexts::has(const LXImageMetadataTag& tag) const {
@@ -198,7 +198,8 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
   if (!record) return old;
   const auto xmp = as<LXImageMetadata>(properties[kLXImagePropertyMetadata]);
   const auto press = LXPressRecordOf(record->resources);
-  const Told before{record->tags, record->xmp, press, record->texts}, now{tags, xmp, press, record->texts};
+  const Told before{record->tags, record->xmp->tags(), press, record->texts},
+      now{tags, xmp->tags(), press, record->texts};
   const bool isTold[] = {bool(properties[kLXImagePropertyTIFFDictionary]),
                          bool(properties[kLXImagePropertyExifDictionary]),
                          bool(xmp),
@@ -228,11 +229,12 @@ LXOldTexts LXFindOldTexts(const BWDictionary& properties, const LXTagBlock& tags
       if (copy.in == Keyword) old.keywords.push_back(copy.name);
     }
   }
-  if (xmp && !std::ranges::includes(keywordsOf(xmp), keywordsOf(record->xmp)))
+  if (xmp && !std::ranges::includes(keywordsOf(now.xmp), keywordsOf(before.xmp)))
     for (const auto& [space, name] : kAlbums)
-      if (textsOf(record->xmp, space, name) == textsOf(xmp, space, name)) old.properties.emplace_back(space, name);
+      if (textsOf(before.xmp, space, name) == textsOf(now.xmp, space, name)) old.properties.emplace_back(space, name);
   for (const auto& p : LXPressProperties())  // cities, headlines and so on
-    if (xmp && p.space != kDublinCore && LXTextOfXMP(record->xmp, p.space, p.name) != LXTextOfXMP(xmp, p.space, p.name))
+    if (xmp && p.space != kDublinCore &&
+        textsOf(before.xmp, p.space, p.name)[0] != textsOf(now.xmp, p.space, p.name)[0])
       old.pressFields.push_back(p.field);
   return old;
 }

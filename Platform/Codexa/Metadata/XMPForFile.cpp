@@ -1,8 +1,6 @@
 // The XMP of a picture that may have been turned, cropped, scaled or converted since it was read.
 #include <algorithm>
 #include <map>
-#include <ranges>
-#include <set>
 
 #include "Basework/Log.h"
 #include "Codexa/Metadata/ExifProperties.h"
@@ -68,7 +66,7 @@ class Marks {
         areMoved_((*p.properties)[kLXImagePropertyIsMovedSinceMetadata]->boolValue()) {
     if (record_ && record_->xmp)
       for (const auto& tag : record_->xmp->tags())
-        if (liesOverThePicture(*tag)) ofTheFile_.try_emplace({tag->space(), tag->name()}, tag);
+        if (liesOverThePicture(*tag)) ofTheFile_[{tag->space(), tag->name()}] = tag;
   }
 
   // Returns the property with positions that fit the image now; nil if there are none.
@@ -154,37 +152,19 @@ static bool holds(const LXImageMetadataTag& tag, const LXWrittenPicture& p, cons
   return isAsBefore(tag.name()) && (!tag.name().starts_with("GPS") || isAsBefore(tag.name().substr(3) + "Ref"));
 }
 
-// Leaves out properties that can't be written, because otherwise none could be.
-static void dropUnwritable(LXImageMetadataTag::Children& tags) {
-  if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(tags))) return;
-  std::string lost;
-  const size_t count = std::erase_if(tags, [&](const auto& tag) {
-    if (LXImageMetadataCreateXMPData(make<LXImageMetadata>(LXImageMetadataTag::Children{tag}))) return false;
-    lost = tag->name();
-    return true;
-  });
-  BWLog("codexa", "xmp")
-      .log(BWLog::Error,
-           "%zu properties, such as \"%s\", have a name or a text that can't stand in XMP, and are left out.", count,
-           lost);
-}
-
-LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p) {
+LXImageMetadataTag::Children LXXMPPropertiesForFile(const LXWrittenPicture& p, const LXTagBlock& now,
+                                                    const LXOldTexts& old) {
   const auto metadata = as<LXImageMetadata>((*p.properties)[kLXImagePropertyMetadata]);
   if (!metadata) return {};
   const auto record = p.record();
-  const LXTagBlock before = record ? record->tags : LXTagBlock(), now = LXTagsForFile(p);
-  const LXOldTexts old = LXFindOldTexts(*p.properties, LXTagsWithProperties(p.properties));
+  const LXTagBlock before = record ? record->tags : LXTagBlock();
   const Marks marks(p);
   LXImageMetadataTag::Children tags;
-  std::set<std::pair<std::string_view, std::string_view>> names;  // valid XMP has each property only once
   for (Ref<LXImageMetadataTag> tag : metadata->tags()) {
-    if (!names.emplace(tag->space(), tag->name()).second) continue;
     if (!holds(*tag, p, before, now) || old.has(*tag)) continue;
     if (tag && liesOverThePicture(*tag)) tag = marks.now(tag);
     if (tag) tags.push_back(tag);
   }
-  dropUnwritable(tags);
   return tags;
 }
 
@@ -202,21 +182,4 @@ Ref<BWData> LXUnreadXMPForFile(const LXWrittenPicture& p) {
   if (isAsItWas) return BWData::withBytes(record->unreadXMP.data(), record->unreadXMP.size());
   LXTellOfLostXMP();
   return nullptr;
-}
-
-Ref<BWData> LXXMPForFile(const LXWrittenPicture& p, const LXImageMetadataTag::Children& ofTheFile) {
-  const auto nameOf = [](const auto& tag) {
-    return std::pair<std::string_view, std::string_view>(tag->space(), tag->name());
-  };
-  std::set<std::pair<std::string_view, std::string_view>> names;
-  LXImageMetadataTag::Children last;  // the last tag of each name, which replaces the others
-  for (const auto& tag : std::views::reverse(ofTheFile))
-    if (names.insert(nameOf(tag)).second) last.push_back(tag);
-  auto tags = LXXMPPropertiesForFile(p);
-  std::erase_if(tags, [&](const auto& tag) { return names.contains(nameOf(tag)); });
-  tags.insert(tags.end(), last.rbegin(), last.rend());
-  const auto unread = LXUnreadXMPForFile(p);
-  if (tags.empty()) return unread;
-  if (unread) LXTellOfLostXMP();
-  return LXImageMetadataCreateXMPData(make<LXImageMetadata>(std::move(tags)));
 }

@@ -1,6 +1,7 @@
 #include <expat.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <unordered_map>
 
@@ -48,6 +49,7 @@ class Reader {
     while (!xmp.empty() && xmp.back() == 0) xmp = xmp.first(xmp.size() - 1);  // some programs append a terminating zero
     const char* text = reinterpret_cast<const char*>(xmp.data());
     const bool good = XML_Parse(parser_.get(), text, static_cast<int>(xmp.size()), true) == XML_STATUS_OK;
+    dropRepeated(tags_);
     return good && !stopped_ && sawRDF_ ? make<LXImageMetadata>(std::move(tags_)) : nullptr;
   }
 
@@ -59,6 +61,14 @@ class Reader {
     LXImageMetadataTag::Content content;
     size_t namespaces = 0;  // how many were declared before this element
   };
+
+  // Valid XMP has each property, and each field of a structure, only once. Some programs write them twice; thousands
+  // would all be compared with the same Exif tag, or with each other.
+  static void dropRepeated(LXImageMetadataTag::Children& tags) {
+    constexpr int kMost = 10;
+    std::map<std::pair<std::string_view, std::string_view>, int> counts;
+    std::erase_if(tags, [&](const auto& tag) { return ++counts[{tag->space(), tag->name()}] > kMost; });
+  }
 
   void stop() {
     stopped_ = true;
@@ -184,6 +194,7 @@ class Reader {
     auto& siblings = parent.role == Role::RDF ? tags_ : parent.content.children;
     if (e.role == Role::Tag) {
       if (e.content.kind != Kind::Text) e.content.text.clear();
+      if (e.content.kind == Kind::Structure) dropRepeated(e.content.children);
       siblings.push_back(make<LXImageMetadataTag>(std::move(e.content)));
     } else if (e.role == Role::Description || e.role == Role::Array) {
       std::move(e.content.children.begin(), e.content.children.end(), std::back_inserter(siblings));

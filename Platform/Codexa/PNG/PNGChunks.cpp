@@ -147,9 +147,7 @@ std::optional<LXPNGChunks> LXReadPNGChunks(Bytes file) {
     at += 12 + length;
   }
   if (chunks.pixels.empty()) return {};
-  // Each file that is written from this one gets the metadata as well. XMP that lists thousands of edits has a
-  // megabyte, and some programs store two digits for each byte.
-  codexa::Budget budget(file.size(), 4 << 20);
+  codexa::Budget budget(file.size());
   if (profile) {
     // Files from before the "cICP" chunk mark PQ only by the name of their profile, since no
     // profile can contain that curve.

@@ -86,17 +86,17 @@ Ref<BWData> LXWritePNG(const LXImageDestination& d, Ref<BWError>* error) {
   if (kind.alpha != LXAlpha::None) kind.alpha = LXAlpha::Straight;
   if (d.image->width() * kind.bytes() > kLXLongestPNGRow || d.image->height() > INT32_MAX)
     return LXImageFail(error, kLXImageErrorUnsupported, "The picture doesn't fit into a PNG file.");
-  const LXWrittenPicture picture = LXPictureOf(d);
+  const LXFileMetadata metadata =
+      LXMetadataForFile(LXPictureOf(d), {.resources = true, .comments = true, .otherTexts = true});
   std::vector<Bytes> before{{0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'}, header(*d.image, kind)};
   addColors(before, d.image->colorSpace());
   addLight(before, LXLightLevelForFile(d.image));
   addResolution(before, *d.properties);
-  if (const LXTagBlock tags = LXTagsForFile(picture); !tags.isEmpty())
-    before.push_back(LXPNGChunk("eXIf", LXWriteTags(tags)));
-  if (const auto xmp = LXXMPForFile(picture)) addXMP(before, *xmp);
-  for (const LXFileText& t : LXTextsForFile(picture)) before.push_back(text(t));
-  if (const Bytes resources = LXResourcesForFile(picture); !resources.empty())
-    before.push_back(LXPNGProfileChunk("iptc", resources));  // the one name that all programs look under
+  if (!metadata.tags.isEmpty()) before.push_back(LXPNGChunk("eXIf", LXWriteTags(metadata.tags)));
+  if (const auto xmp = metadata.xmp()) addXMP(before, *xmp);
+  for (const LXFileText& t : metadata.texts) before.push_back(text(t));
+  if (!metadata.resources.empty())
+    before.push_back(LXPNGProfileChunk("iptc", metadata.resources));  // the one name that all programs look under
   const auto pixels = LXEncodePNGPixels(d.image, kind);
   if (pixels.empty()) return LXImageFail(error, kLXImageErrorNoPixels, "The picture's pixels can't be had.");
   std::vector<std::span<const uint8_t>> pieces{before.begin(), before.end()};

@@ -210,7 +210,8 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
     return LXImageFail(error, kLXImageErrorNoPixels,
                        "The picture's pixels can't be had, or don't fit into a TIFF file.");
 
-  LXTagBlock tags = LXTagsForFile(LXPictureOf(d));
+  const LXFileMetadata metadata = LXMetadataForFile(LXPictureOf(d), {.resources = true});
+  LXTagBlock tags = metadata.tags;
   if (kind.sampleBytes() > 1) LXMakeLittleEndian(tags);
   tags.main.merge(LXReadTags(files.front()).main);
   tags.main[kHeight] = longs({d.image->height()});
@@ -218,14 +219,11 @@ Ref<BWData> LXWriteTIFF(const LXImageDestination& d, Ref<BWError>* error) {
   // Readers, this one too, take floats without a profile for linear light.
   if (!profile && kind.isFloat()) profile = LXColorSpaceCopyICCData(LXColorSpaceByTags({}, kind.gray));
   if (profile) tags.main[kProfile] = {LXTagType::Undefined, {profile->bytes(), profile->bytes() + profile->length()}};
-  const auto texts = LXTextPropertiesForFile(LXPictureOf(d), LXXMPPropertiesForFile(LXPictureOf(d)));
-  if (const auto xmp = LXXMPForFile(LXPictureOf(d), texts))
+  if (const auto xmp = metadata.xmp())
     tags.main[kXMP] = {LXTagType::Byte, {xmp->bytes(), xmp->bytes() + xmp->length()}};
-  if (const auto resources = LXResourcesForFile(LXPictureOf(d)); !resources.empty()) {
-    const auto record = LXPressRecordOf(resources);
-    if (!record.empty()) tags.main[kLXPressRecordTag] = {LXTagType::Undefined, {record.begin(), record.end()}};
-    if (const auto others = LXResourcesWithoutPressRecord(resources); !others.empty())
-      tags.main[kLXResourcesTag] = {LXTagType::Byte, others};
-  }
+  const auto record = LXPressRecordOf(metadata.resources);
+  if (!record.empty()) tags.main[kLXPressRecordTag] = {LXTagType::Undefined, {record.begin(), record.end()}};
+  if (const auto others = LXResourcesWithoutPressRecord(metadata.resources); !others.empty())
+    tags.main[kLXResourcesTag] = {LXTagType::Byte, others};
   return joined(std::move(tags), files, error);
 }
