@@ -48,8 +48,9 @@ class VLFilterGeneratorConnection : public BWObject {
 // current state.
 //
 // If a path or a URL flows through a connection, it is replaced with the image in that file, if there is one. A
-// generator that was read from a file also finds images beside that file and in the folders below, by relative paths. A
-// generator from an archive opens no files; nor are paths opened that an archive sets as inputs of other generators.
+// generator that was read from a file only finds images beside that file and in the folders below, also by relative
+// paths; the log tells which others it was asked for. A generator from an archive opens no files; nor are paths opened
+// that an archive sets as inputs of other generators.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Velorin/filter/generator-filter.h"
+#include "core/complaints.h"
 #include "core/stack.h"
 
 BW_CLASS_IMPLEMENT(VLFilterGeneratorConnection, BWObject)
@@ -134,7 +135,10 @@ std::string VLFilterGenerator::_fileNamed(const std::string& name) const {
   if (!folder_ || folder_->empty()) return folder_ ? name : "";
   std::error_code error;
   const auto path = std::filesystem::weakly_canonical(*folder_ / name, error);
-  return std::ranges::mismatch(*folder_, path).in1 == folder_->end() ? path.string() : "";
+  if (std::ranges::mismatch(*folder_, path).in1 == folder_->end()) return path.string();
+  if (std::filesystem::is_regular_file(path, error))
+    complainOfFilter("A generator from a file only opens images beside that file and below it, not %s.", path.string());
+  return "";
 }
 
 std::string VLFilterGenerator::description() const {

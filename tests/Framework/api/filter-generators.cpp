@@ -404,6 +404,7 @@ TEST(FilterGenerator, LoadsThePicturesThatItsTextsName) {
     const auto read = VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(file));
     EXPECT_EQ(static_cast<bool>(read->filter()->outputImage()), isFound) << file << " " << named;
     EXPECT_FALSE(archivedAndBack(read)->filter()->outputImage()) << file << " " << named;
+    EXPECT_EQ(log.has("only opens images beside that file"), !isFound) << file << " " << named;
   }
   // One that somebody sends has no say in what is read here.
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();
