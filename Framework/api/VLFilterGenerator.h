@@ -106,7 +106,7 @@ class VLFilterGenerator : public BWObject {
   bool initWithCoder(BWCoder&) override;
 
  private:
-  // Returns the objects of the graph. Equal values are listed once; `numbers` tells the place of each.
+  // Returns the objects of the graph, and sets `numbers` to the index of each. Equal values share one.
   std::vector<Ref<BWObject>> objects(std::map<const BWObject*, size_t>& numbers) const;
   void sortConnections();
   void dropExportsOf(const BWObject*);

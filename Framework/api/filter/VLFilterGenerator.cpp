@@ -71,11 +71,10 @@ void VLFilterGenerator::setAttributesForExportedKey(const Ref<BWDictionary>& att
 std::vector<Ref<BWObject>> VLFilterGenerator::objects(std::map<const BWObject*, size_t>& numbers) const {
   std::vector<Ref<BWObject>> all;
   const auto add = [&](const Ref<BWObject>& o) {
-    const auto [entry, isNew] = numbers.try_emplace(o.get());
-    if (!o || !isNew) return;
+    if (!o || numbers.contains(o.get())) return;
     // Filters are compared by identity, plain values by content.
     const auto found = std::ranges::find_if(all, [&](const auto& other) { return bwEqual(other.get(), o.get()); });
-    entry->second = static_cast<size_t>(found - all.begin());
+    numbers[o.get()] = static_cast<size_t>(found - all.begin());
     if (found == all.end()) all.push_back(o);
   };
   for (const auto& c : connections_) {
