@@ -48,8 +48,9 @@ class VLFilterGeneratorConnection : public BWObject {
 // current state.
 //
 // If a path or a URL flows through a connection, it is replaced with the image in that file, if there is one. A
-// generator that was read from a file also finds images beside that file and in the folders below, by relative paths. A
-// generator from an archive opens no files; nor are paths opened that an archive sets as inputs of other generators.
+// generator that was read from a file only finds images beside that file and in the folders below, also by relative
+// paths; the log tells which others it was asked for. A generator from an archive opens no files; nor are paths opened
+// that an archive sets as inputs of other generators.
 class VLFilterGenerator : public BWObject {
   BW_CLASS(VLFilterGenerator)
   VLFilterGenerator() = default;
@@ -105,7 +106,7 @@ class VLFilterGenerator : public BWObject {
   bool initWithCoder(BWCoder&) override;
 
  private:
-  // Returns the objects of the graph. Equal values are listed once; `numbers` tells the place of each.
+  // Returns the objects of the graph, and sets `numbers` to the index of each. Equal values share one.
   std::vector<Ref<BWObject>> objects(std::map<const BWObject*, size_t>& numbers) const;
   void sortConnections();
   void dropExportsOf(const BWObject*);

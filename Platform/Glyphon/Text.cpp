@@ -175,19 +175,17 @@ Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own
 
 }  // namespace
 
-// The layout library's time grows with the square of the number of paragraphs, and of that of fonts in different sizes.
-// It also looks for a font for each word of a name.
+// Limits the time of the layout, which grows with the square of the number of lines, and of that of fonts and sizes.
 static bool isTooLong(const std::vector<Run>& runs) {
-  constexpr size_t kMostParagraphs = 5'000, kMostFonts = 100, kLongestName = 200;  // some 2 s each
+  constexpr size_t kMostLines = 5'000, kMostFonts = 100;
   std::set<std::pair<std::string_view, double>> fonts;
-  size_t paragraphs = 0;
+  size_t lines = 0;
   for (const Run& run : runs) {
-    if (run.font.size() > kLongestName) return true;
     fonts.emplace(run.font, run.size);
     for (const char* end : {"\n", "\r", "\u2029"})
-      for (size_t at = 0; (at = run.text.find(end, at)) != run.text.npos; at++) paragraphs++;
+      for (size_t at = 0; (at = run.text.find(end, at)) != run.text.npos; at++) lines++;
   }
-  return paragraphs > kMostParagraphs || fonts.size() > kMostFonts;
+  return lines > kMostLines || fonts.size() > kMostFonts;
 }
 
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* error, std::set<std::string>* ignored) {
@@ -196,7 +194,8 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   Passage passage;
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
   if (isTooLong(passage.runs)) {
-    BWError::set(error, kGYErrorDomain, kGYErrorNoLayout, "The text has too many lines or fonts.");
+    BWError::set(error, kGYErrorDomain, kGYErrorNoLayout,
+                 "The text has more than 5,000 lines, or more than 100 fonts and sizes.");
     return nullptr;
   }
   const auto colorSpace = fitColors(passage.runs, ownSpace(*text));

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Velorin/filter/generator-filter.h"
+#include "core/complaints.h"
 #include "core/stack.h"
 
 BW_CLASS_IMPLEMENT(VLFilterGeneratorConnection, BWObject)
@@ -70,11 +71,10 @@ void VLFilterGenerator::setAttributesForExportedKey(const Ref<BWDictionary>& att
 std::vector<Ref<BWObject>> VLFilterGenerator::objects(std::map<const BWObject*, size_t>& numbers) const {
   std::vector<Ref<BWObject>> all;
   const auto add = [&](const Ref<BWObject>& o) {
-    const auto [entry, isNew] = numbers.try_emplace(o.get());
-    if (!o || !isNew) return;
+    if (!o || numbers.contains(o.get())) return;
     // Filters are compared by identity, plain values by content.
     const auto found = std::ranges::find_if(all, [&](const auto& other) { return bwEqual(other.get(), o.get()); });
-    entry->second = static_cast<size_t>(found - all.begin());
+    numbers[o.get()] = static_cast<size_t>(found - all.begin());
     if (found == all.end()) all.push_back(o);
   };
   for (const auto& c : connections_) {
@@ -134,7 +134,10 @@ std::string VLFilterGenerator::_fileNamed(const std::string& name) const {
   if (!folder_ || folder_->empty()) return folder_ ? name : "";
   std::error_code error;
   const auto path = std::filesystem::weakly_canonical(*folder_ / name, error);
-  return std::ranges::mismatch(*folder_, path).in1 == folder_->end() ? path.string() : "";
+  if (std::ranges::mismatch(*folder_, path).in1 == folder_->end()) return path.string();
+  if (std::filesystem::is_regular_file(path, error))
+    complainOfFilter("A generator from a file only opens images beside that file and below it, not %s.", path.string());
+  return "";
 }
 
 std::string VLFilterGenerator::description() const {

@@ -103,23 +103,19 @@ static bool mayTake(const Ref<BWObject>& target, const Ref<BWObject>& value) {
 namespace {
 
 // Caches values that flow through the graph, because filters compute their outputs for each reader, and there may be
-// thousands. An object's values are valid until that object is changed. Others don't depend on it, because connections
-// are sorted, unless the graph has a cycle.
+// thousands. An object's values are valid until it is changed, because other changes reach it through connections only.
 class FlowingValues {
  public:
   // Returns the value of the source's key. If the key is empty, that is the source itself.
   const Ref<BWObject>& read(const Ref<BWObject>& source, std::string_view key) {
-    const auto [entry, isNew] = values_.try_emplace({source.get(), key});
+    const auto [entry, isNew] = values_[source.get()].try_emplace(key);
     if (isNew) entry->second = key.empty() ? source : source->valueForKey(key);
     return entry->second;
   }
-  void willChange(const BWObject* target) {
-    auto found = values_.lower_bound({target, ""});
-    while (found != values_.end() && found->first.first == target) found = values_.erase(found);
-  }
+  void willChange(const BWObject* target) { values_.erase(target); }
 
  private:
-  std::map<std::pair<const BWObject*, std::string_view>, Ref<BWObject>> values_;
+  std::map<const BWObject*, std::map<std::string_view, Ref<BWObject>>> values_;
 };
 
 }  // namespace

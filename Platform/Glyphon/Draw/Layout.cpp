@@ -96,8 +96,9 @@ static bool isReplaced(const std::string& family) {
 // Puts a comma after the family in a font's name. Without one, pango takes the last words for a style or a size, even
 // in "Times New Roman" and "Exo 2".
 static std::string withFamilyEnded(std::string name) {
+  constexpr size_t kLongestFamily = 100;  // limits the time, because fontconfig is asked for each word
   for (const auto isFamily : {isInstalled, isReplaced})
-    for (size_t end = name.size(); end && end != name.npos; end = name.rfind(' ', end - 1))
+    for (size_t end = std::min(name.size(), kLongestFamily); end && end != name.npos; end = name.rfind(' ', end - 1))
       if (isFamily(name.substr(0, end))) return name.insert(end, ",");
   return name;
 }

@@ -2,6 +2,8 @@
 #include "Basework/Coder.h"
 #include "Basework/Null.h"
 #include "Basework/PropertyList.h"
+#include "Lattix/Color/CodedSpaces.h"
+#include "Tintwell/Profile.h"
 #include "known-pictures.h"
 #include "support/folder.h"
 #include "support/software-context.h"
@@ -48,6 +50,14 @@ TEST(Archives, HoldPixels) {
   const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(described)));
   EXPECT_FALSE((*back->properties())[kLXImagePropertyOrientation]);
   EXPECT_LT(archive->length(), 4 * 4 / 3 * kWidth * kHeight + 3000);  // as text
+  // An sRGB profile isn't equal to the named space, but its values are. Those of Display P3 need floats.
+  for (const auto& [primaries, areBytes] : {std::pair{1, true}, {12, false}}) {
+    auto tagged = description();
+    tagged.colorSpace = LXColorSpaceCreateWithICCData(
+        TintwellMakeProfile({.primaries = *LXPrimariesWithCode(primaries), .sRGBCurve = true, .name = "camera"}));
+    const auto photo = bwArchivedData(VLImage::imageWithLXImage(picture(tagged)));
+    EXPECT_EQ(photo->length() < 2 * archive->length(), areBytes) << primaries;
+  }
   // Empty images are archived, too, or a document with an empty layer would be lost.
   const auto empty = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(VLImage::emptyImage())));
   ASSERT_TRUE(empty);

@@ -286,6 +286,38 @@ TEST(FilterGenerator, ComputesAnOutputOnceForAllItsConnections) {
   };
   EXPECT_EQ(timesMade(VLFilter::filterWithName("VLColorInvert"), 1000), 1);
   EXPECT_EQ(timesMade(nullptr, 2), 3);  // a filter that is connected to itself runs again for each connection
+
+  // The target reads itself after each connection, which changes only its own values.
+  const auto generator = make<VLFilterGenerator>();
+  const auto counted = VLFilter::filterWithName("Counted", {{"inputImage", VLImage::redImage()}});
+  const auto over = VLFilter::filterWithName("VLSourceOverCompositing");
+  for (int i = 0; i < 10; ++i) {
+    generator->connectObject(counted, "outputImage", over, "inputImage");
+    generator->connectObject(over, "inputImage", over, "inputBackgroundImage");
+  }
+  generator->exportKey("outputImage", over);
+  Counted::made = 0;
+  EXPECT_TRUE(generator->filter()->outputImage());
+  EXPECT_EQ(Counted::made, 1);
+}
+
+class Compared final : public BWObject {
+  BW_CLASS(Compared)
+  bool isEqual(const BWObject&) const override {
+    ++comparisons;
+    return false;
+  }
+  static inline int comparisons = 0;
+};
+BW_CLASS_IMPLEMENT(Compared, BWObject)
+
+TEST(FilterGenerator, ComparesEachPairOfValuesOnce) {
+  const auto generator = make<VLFilterGenerator>();
+  const Ref<BWObject> first = make<Compared>(), last = make<Compared>();
+  for (int i = 0; i < 100; ++i) generator->connectObject(first, "", last, "key");
+  Compared::comparisons = 0;
+  EXPECT_TRUE(generator->filter());
+  EXPECT_EQ(Compared::comparisons, 1);
 }
 
 TEST(FilterGenerator, SaysWhichImageItsFileLacks) {
@@ -404,6 +436,7 @@ TEST(FilterGenerator, LoadsImagesWhosePathsItHas) {
     const auto read = VLFilterGenerator::filterGeneratorWithContentsOfURL(BWURL::fileURLWithPath(file));
     EXPECT_EQ(static_cast<bool>(read->filter()->outputImage()), isFound) << file << " " << named;
     EXPECT_FALSE(archivedAndBack(read)->filter()->outputImage()) << file << " " << named;
+    EXPECT_EQ(log.has("only opens images beside that file"), !isFound) << file << " " << named;
   }
   // An archive from outside must not choose which files are read.
   const auto sent = as<VLFilterGenerator>(archivedAndBack(generator)->copy())->filter();

@@ -327,6 +327,16 @@ TEST(Text, WarnsAboutWhatItCannotDo) {
   EXPECT_TRUE(log.has("\"GYUnderline\" takes a number from 0 to 2")) << log.text();
   EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
+
+  std::vector<BWAttributedString::Run> sizes;
+  for (int i = 0; i < 101; ++i)
+    sizes.push_back({"a", BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("Sans", 10 + i)}})});
+  for (const auto& tooMuch :
+       {make<BWAttributedString>(std::string(5001, '\n'), nullptr), make<BWAttributedString>(sizes)}) {
+    Ref<BWError> error;
+    EXPECT_FALSE(GYFrameCreate(tooMuch, &error));
+    EXPECT_EQ(error->localizedDescription(), "The text has more than 5,000 lines, or more than 100 fonts and sizes.");
+  }
 }
 
 TEST(Text, HasNoImageWithoutFonts) {
