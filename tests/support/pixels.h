@@ -1,4 +1,4 @@
-// Pictures of tests: memory in a format, made by a function, and rendered into by a context.
+// Pixel memory in any format. A function can compute its pixels, or a context can render into it.
 #pragma once
 #include <array>
 #include <functional>

@@ -38,7 +38,7 @@ struct Rendering {
     return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + size_t(y) * bitmap->rowBytes)[x];
   }
 };
-// In 32-bit floats. The render may fail, as its task then tells.
+// Renders to 32-bit floats. If the render fails, the task has the error.
 inline Rendering tryToRender(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
   Rendering r;
   const auto w = uint64_t(rect.width), h = uint64_t(rect.height);
@@ -56,7 +56,7 @@ inline Rendering renderImage(const Ref<Context>& context, const Ref<Image>& imag
   return r;
 }
 
-// Equal within the tolerance, and relative to it for large values. Reports the first pixel that differs.
+// Compares with a tolerance, which is relative for values above 1. Reports the first pixel that differs.
 inline void expectRendering(const Rendering& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
                             float tolerance, const std::string& what = "") {
   int wrong = 0;
