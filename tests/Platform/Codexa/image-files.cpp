@@ -335,7 +335,7 @@ TEST(ImageFiles, ThatFailedAreDecodedAgainOnlyAfterALackOfMemory) {
   }
 }
 
-// Three of these images take more memory than images that are decoded on demand may keep between renders.
+// Three of them are more than pictures on demand keep between two pieces of work.
 TEST(ImageFiles, AreDecodedAtMostTwiceToWriteAFileInBands) {
   constexpr size_t kWidth = 10000, kHeight = 11000;
   const LXPictureForm form{kWidth, kHeight, {.gray = true}, LXColorSpaceCreateWithName(kLXColorSpaceGenericGray)};
