@@ -152,7 +152,7 @@ TEST(Application, CompilesManyProgramsInASmallAddressSpace) {
 // A service may start with many requests, and not have enough memory to compile for all of them at once.
 TEST(Application, CompilesForManyContextsInASmallAddressSpace) {
   const auto render = [] {
-    mallopt(M_ARENA_MAX, 2);  // as services are told to
+    mallopt(M_ARENA_MAX, 2);  // as is recommended for services
     limitAddressSpace(1000 << 20);
     std::atomic<int> rendered = 0;
     std::vector<std::thread> requests;

@@ -107,7 +107,7 @@ TEST(OtherProgramsFiles, MayBeBlankAndVerySmall) {
 }
 
 TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
-  const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // of half a red light
+  const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // red with half of its light
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const auto stored = VLImage::imageWithBitmapData(BWData::withBytes(xyz, 16), 16, {1, 1}, kVLFormatRGBAf, linear);
   std::string bytes(contexts()[0]->OpenEXRRepresentationOfImage(stored, nullptr)->text());
@@ -308,12 +308,12 @@ TEST(OtherProgramsFiles, ThatClaimHugeSizesAreRefused) {
     std::string_view before, claim;
   } cases[] = {
       {"progressive.jpg", "\xFF\xC2\0\x11\x08"sv, "\xFF\0\xFF\0"sv},
-      {"alpha-tiled.tif", "\x00\x01\x03\0\1\0\0\0"sv, "\xFF\xFF\0\0\x01\x01\x03\0\1\0\0\0\xFF\xFF"sv},  // the picture
+      {"alpha-tiled.tif", "\x00\x01\x03\0\1\0\0\0"sv, "\xFF\xFF\0\0\x01\x01\x03\0\1\0\0\0\xFF\xFF"sv},  // the image
       {"alpha-tiled.tif", "\x42\x01\x03\0\1\0\0\0"sv, "\xF0\xFF\0\0\x43\x01\x03\0\1\0\0\0\xF0\xFF"sv},  // its tiles
       {"ten-bits.heic", "ispe\0\0\0\0"sv, "\x7F\0\0\0\x7F\0\0\0"sv},
       {"alpha.heic", "idat\0\0\0\0"sv, "\x42\x68\x42\x68"sv},  // its grid, within libheif's own limit
       {"lossy.exr", "tiledesc\0\x09\0\0\0"sv, "\0\x40\0\0\0\x40\0\0"sv},
-      {"lossy.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},  // an attribute
+      {"lossy.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},  // the length of an attribute
       {"luma-chroma.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},
       {"tiled.exr", "dataWindow\0box2i\0\x10\0\0\0\0\0\0\0\0\0\0\0"sv, "\0\0\x10\0\0\0\x10\0"sv},
   };

@@ -132,7 +132,7 @@ TEST(CameraCalibration, IsStoredInFilesWithTheDepthMap) {
     const auto image = VLImage::imageWithData(photo(type, nullptr, kind, info), {{kVLImageAuxiliaryDepth, true}});
     EXPECT_EQ(RQFDepthDataType(image->depthData()), kRQDepthDataTypeDepthFloat16) << type;
     EXPECT_TRUE(calibration->isEqual(*RQFDepthCameraCalibrationData(image->depthData()))) << type;
-    // A map of one value has no range to be scaled to.
+    // A map with a single value isn't scaled to its range.
     float metres[4];
     contexts()[0]->render(image, metres, sizeof metres, {4, 4, 1, 1}, kVLFormatRGBAf, nullptr);
     EXPECT_NEAR(metres[0], 1 / 0.52734, 0.005) << type;
@@ -246,7 +246,7 @@ TEST(Text, IsDrawnInItsColourInEveryKindOfFormat) {
   }
 }
 
-TEST(Choices, DependOnTheKindOfContext) {
+TEST(ImagesForContexts, DependOnTheKindOfContext) {
   const auto image =
       VLImage::imageForRenderingWithQuarnContext(VLImage::redImage(), VLImage::greenImage(), VLImage::blueImage());
   EXPECT_EQ(pixelsOf(image, {0, 0, 1, 1}, contexts()[0])[0], (Pixel{255, 0, 0, 255}));

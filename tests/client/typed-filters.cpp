@@ -7,7 +7,7 @@
 
 namespace {
 
-// What must compile, and what must not.
+// Calls that must compile, and calls that must not.
 #define COMPILES(filter, call) \
   []<class F>(F*) { return requires(F f) { f.call; }; }(static_cast<decltype(filter())*>(nullptr))
 static_assert(COMPILES(gaussianBlurFilter, setRadius(12)));

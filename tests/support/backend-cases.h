@@ -284,7 +284,7 @@ TEST_P(OnBackend, KnowsTheSizeOfSamplersAfterATable) {
   const auto image = kernel->applyWithExtent(source->extent(), [](int, LXRect r) { return r; }, {table, source});
   expectAsInSoftware(image, source->extent(), newContext(unmanaged()));
   const Pixels pixels = computed(softwareContext(unmanaged()), image, source->extent());
-  EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // of 40 columns
+  EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // the width of 40, divided by 100
 }
 
 // The tables are four times as long as the widest texture.
@@ -369,7 +369,7 @@ inline Ref<VLImage> recipeOfSeveralPrograms(size_t width, size_t height) {
       ->imageByCompositingOverImage(source);
 }
 
-TEST_P(OnBackend, RendersInTilesAsInOne) {
+TEST_P(OnBackend, RendersTheSameInTiles) {
   const auto image = recipeOfSeveralPrograms(500, 300);
   const auto limited = unmanaged();
   limited->set(kVLContextMemoryLimit, 1);

@@ -11,7 +11,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_opt
 
 // Leaks in other libraries.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libx265\n"                   // a little for each HEIF picture that is written
+  return "leak:libx265\n"                   // a little for each HEIF image that is written
          "leak:libpocl\nleak:libLLVM-15\n"  // the OpenCL driver and its compiler
          "leak:g_realloc\n"                 // a path, once, when Lensfun loads its database
          "leak:libfontconfig\n";            // the fonts that a text was looked up in

@@ -1,4 +1,4 @@
-// Recipes over a small picture, rendered by any context, and compared pixel by pixel.
+// Renders recipes over small images in any context, and compares the pixels.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@
 
 namespace VL {
 
-// A surface whose pixels a formula gives.
+// Returns a surface whose pixels have these colours.
 inline Ref<Plexa> surfaceOf(int width, int height, PixelFormat format, const std::function<vec4(int, int)>& color) {
   const Ref<Plexa> s = CreateSurface(uint64_t(width), uint64_t(height), 0, PixelFormatType_from_format(format), true);
   const auto pixels = make<BitmapSampler>(s, 0);

@@ -105,7 +105,7 @@ TEST(ImageFiles, GainMapsInJPEGMayHaveOnlyBinaryMetadata) {
       if (!shared) add(kDenominator);
     }
     std::string file(reinterpret_cast<const char*>(written->bytes()), written->length());
-    const size_t xmp = file.rfind(kLXXMPSignature);  // the map's
+    const size_t xmp = file.rfind(kLXXMPSignature);  // the gain map's XMP
     ASSERT_NE(xmp, file.npos);
     file[xmp - 3] = '\xE2';
     file.replace(xmp, numbers.size(), numbers);

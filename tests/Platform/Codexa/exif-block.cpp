@@ -7,7 +7,7 @@
 // In damaged files, tags may have other types than the standard says.
 TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   LXTagBlock block;
-  block.main[0x8769] = {LXTagType::SignedLong, {0xd2, 0xff, 0xff, 0xff}};                      // Exif tags at -46
+  block.main[0x8769] = {LXTagType::SignedLong, {0xd2, 0xff, 0xff, 0xff}};  // the Exif IFD at offset -46
   block.main[0x0128] = {LXTagType::Double, {0x9c, 0x75, 0x00, 0x88, 0x3c, 0xe4, 0x37, 0x7e}};  // 1e300
   const LXTagBlock read = LXReadTags(LXWriteTags(block));
   EXPECT_TRUE(read.exif.empty());

@@ -50,7 +50,7 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
     EXPECT_NEAR(in(kLXImagePropertyExifDictionary, "ExposureTime")->doubleValue(), 1.0 / 60, 1e-9);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "LensModel")->description(), "Objektiv ä");
     EXPECT_NEAR((*as<BWArray>(in(kLXImagePropertyGPSDictionary, "Latitude")))[2]->doubleValue(), 12.25, 0.01);
-    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // has no place for the rest
+    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // can't store the rest
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "Flash")->intValue(), 9);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "ExposureBiasValue")->doubleValue(), -0.5);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "PixelXDimension")->intValue(), 150);

@@ -72,7 +72,7 @@ TEST(PNGChunks, DataAfterTheLastPixelIsIgnored) {
     packed.insert(packed.end(), {0, kStored & 0xff, kStored >> 8, ~kStored & 0xff, ~kStored >> 8 & 0xff});
     packed.insert(packed.end(), kStored, 0);
   }
-  packed.push_back(0xff);  // no block
+  packed.push_back(0xff);  // not a valid block
   for (const uint8_t interlaced : {0, 1}) {
     const uint8_t header[] = {0, 0, 0, 5, 0, 0, 0, 3, 8, 0, 0, 0, interlaced};
     std::string bytes("\x89PNG\r\n\x1a\n");

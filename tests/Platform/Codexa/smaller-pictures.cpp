@@ -94,7 +94,7 @@ TEST(ImageFiles, AThumbnailLargerThanItsImageIsIgnored) {
   std::string file(
       written(kLXImageTypeHEIC, picture(kRGB8, 1600, 800), {{kLXImageDestinationEmbedThumbnail, true}})->text());
   const size_t link = file.find("thmb") + 4, main = file.find("pitm") + 8;
-  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // from one item to the other
+  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // reverses the reference between the two items
   std::copy_n(&file[link + 4], 2, &file[main]);
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   EXPECT_EQ(LXImageSourceCreateImageAtIndex(source, 0)->width(), 320);

@@ -286,7 +286,7 @@ TEST(TIFFSamples, StripsMayHaveWrongLengthsButMustNotOverlap) {
   const Pixel colors{7, 70000, 2, 1}, none{-1, -1, -1, -1};
   const struct {
     std::array<uint32_t, 3> lengths;
-    uint32_t moved;  // the last strip, towards the one before
+    uint32_t moved;  // moves the last strip towards the one before
     Pixel wanted;
   } cases[] = {{{0, 0, 0}, 0, colors},
                {{kHuge, kHuge, kHuge}, 0, colors},

@@ -9,7 +9,7 @@
 
 namespace {
 
-// 8-bit gray with four spare bytes a row; each pixel holds ten times its row plus its column.
+// 8-bit gray with four bytes of padding in each row. The pixel in row y and column x has the value 10 y + x.
 LXImageDescription smallGray() {
   LXImageDescription d;
   d.width = 6, d.height = 5, d.bitsPerPixel = 8, d.bytesPerRow = 10;

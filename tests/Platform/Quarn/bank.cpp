@@ -1,4 +1,4 @@
-// The kernel bank against plain loops over doubles.
+// Compares the kernel bank with plain loops over doubles.
 #include <cmath>
 
 #include "Quarn/Bank/BankFunctions.h"
@@ -52,7 +52,7 @@ void expectKernel(const char* name, const Ref<QKBUnaryImageKernel>& kernel, doub
   }
 }
 
-// The mass of the normal distribution over each pixel.
+// Each weight is the integral of the normal distribution over a pixel.
 Want gaussian(double sigma) {
   const int r = static_cast<int>(std::ceil(4 * sigma));
   std::vector<double> mass;

@@ -133,7 +133,7 @@ kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_
     EXPECT_EQ(texels<float>(out, 1, s), std::vector<float>(w * h, -2 * static_cast<float>(slices - s) + 0.5f)) << s;
   EXPECT_EQ(texels<uint32_t>(marks, 1), std::vector<uint32_t>(w * h, 3000000007u));
 
-  // One slice seen as a plain texture, and its copy to another slice.
+  // A view of one slice as a 2-D texture, and a copy of it in another slice.
   auto slice = out->newTextureViewWithPixelFormat(QRNPixelFormatR32Float, QRNTextureType2D, 1, 1);
   EXPECT_EQ(texels<float>(slice, 1)[0], -3.5f);
   auto commands = device()->newCommandQueue()->commandBuffer();
@@ -187,7 +187,7 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   EXPECT_EQ(order.size(), 20u);
   EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
   EXPECT_GE(buffers[19]->GPUEndTime(), buffers[0]->GPUStartTime());
-  EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // too late
+  EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // already committed
   while (handled != 11) handled.wait(handled.load());
 
   // `commitAndWait` runs after all commands that were committed before. If no other thread works on the queue, the

@@ -187,7 +187,7 @@ TEST(Language, ReportsErrors) {
       device()->newLibraryWithSource("#include <quarn_stdlib>\n#if A != 3\n#error\n#endif\n", {"-w -DA=3"}, &error))
       << error->localizedDescription();
 
-  // A long table is no long statement, and functions may be declared before they are defined.
+  // Long tables don't count as long statements. Functions may be declared before they are defined.
   EXPECT_EQ(library("constant int t[] = {" + times(9000, "-1, ") + "};" +
                     "namespace { [[stitchable]] int f(int); [[stitchable]] int f(int i) { return t[i]; } }")
                 ->functionNames(),

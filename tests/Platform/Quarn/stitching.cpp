@@ -50,7 +50,7 @@ Ref<QRNTexture> picture() {
 }
 
 struct Arguments {
-  float size[4] = {0, 0, kWidth - 3, kHeight};  // the last columns stay as they are
+  float size[4] = {0, 0, kWidth - 3, kHeight};  // the last columns aren't written
   float k[4] = {2, 0, 0, 0};
   float matrix[16] = {};
 };
