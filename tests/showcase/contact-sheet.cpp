@@ -1,5 +1,6 @@
-// Draws a contact sheet of filters, applied to a photo: contact-sheet [all | (<family> | <filter>)...] [<sheet.png> |
-// <sheet.jpg>] Without a choice it shows all, and without a file name it writes sheet.png.
+// Draws a contact sheet of filters, applied to a photo:
+//   contact-sheet [all | (<family> | <filter>)...] [<sheet.png> | <sheet.jpg>]
+// Without a choice it shows all filters, and without a file name it writes sheet.png.
 #include <Velorin/Velorin.h>
 
 #include <algorithm>
