@@ -1,4 +1,4 @@
-// Draws a face of ellipses at any size, paints red pupils on it or on another face, and measures the redness that a
+// Draws a face of ellipses at any size, and paints red pupils on this or another face. Also measures the redness that a
 // repair has left.
 //
 //   const RedEyedFace face(120);

@@ -85,22 +85,21 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   threadgroup_barrier(mem_flags::mem_none);
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
-  // On texel centres; between columns, rows, or both; rotated, enlarged, reduced, infinite; rotated slightly; backwards
-  // and upwards; across many rows; off the centres only by rounding; the same texel for a whole row.
-  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},
-                                           {1, 0.25f, 0, 1},
-                                           {1, 0, 0, 0.7f},
-                                           {1, 0.3f, 0, 0.7f},
-                                           {0.4f, 0.1f, -0.1f, 0.7f},
-                                           {0.5f, 0, 0, 0.5f},
-                                           {1.3f, 0, 0, 1},
-                                           {2, 0, 0, 2},
-                                           {1e30f, 0, NAN, 1},
-                                           {1, 0, 0.05f, 1},
-                                           {-1.9f, 7, -0.2f, 1.3f},
-                                           {0.7f, 0, 0.6f, 0.3f},
-                                           {1, 0, 1e-8f, 1},
-                                           {0, 0.7f, 0, 0.7f}};
+  // Positions relative to the texels:
+  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},               // on their centres
+                                           {1, 0.25f, 0, 1},           // between columns
+                                           {1, 0, 0, 0.7f},            // between rows
+                                           {1, 0.3f, 0, 0.7f},         // between both
+                                           {0.4f, 0.1f, -0.1f, 0.7f},  // rotated and enlarged
+                                           {0.5f, 0, 0, 0.5f},         // enlarged
+                                           {1.3f, 0, 0, 1},            // reduced horizontally
+                                           {2, 0, 0, 2},               // reduced
+                                           {1e30f, 0, NAN, 1},         // infinite and NaN
+                                           {1, 0, 0.05f, 1},           // rotated slightly
+                                           {-1.9f, 7, -0.2f, 1.3f},    // backwards and upwards
+                                           {0.7f, 0, 0.6f, 0.3f},      // across many rows
+                                           {1, 0, 1e-8f, 1},           // off the centres only by rounding
+                                           {0, 0.7f, 0, 0.7f}};        // the same texel for a whole row
   for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
                       QRNPixelFormatR8Unorm, QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
                       QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float, QRNPixelFormatRGBA16Unorm,
