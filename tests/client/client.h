@@ -1,11 +1,11 @@
-// What the tests of this folder render with.
+// Contexts and pixels for the tests of this folder.
 #pragma once
 #include <Velorin/Velorin.h>
 #include <gtest/gtest.h>
 
 inline Ref<LXColorSpace> sRGB() { return LXColorSpaceCreateWithName(kLXColorSpaceSRGB); }
 
-// The one that clients get, and the software renderer.
+// The context that applications get, and the software renderer.
 inline const std::array<Ref<VLContext>, 2>& contexts() {
   static const std::array all{VLContext::context(), VLContext::contextWithOptions({{"software_renderer", 2}})};
   return all;

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The bytes of its pixels; none when it doesn't open.
+// Returns the bytes of the file's pixels, or none if it can't be opened.
 std::string decoded(const std::string& file) {
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   const auto pixels = LXDataProviderCopyData(LXImageGetDataProvider(LXImageSourceCreateImageAtIndex(source, 0)));
@@ -24,15 +24,15 @@ std::string damaged(std::string file, unsigned number) {
   return file;
 }
 
-// Large enough for a decoder to give up somewhere inside.
+// Returns a file that is so large that damage can stop its decoder in the middle of the image.
 std::string heifPhoto() {
   const auto noise =
       VLFilter::filterWithName("VLRandomGenerator")->outputImage()->imageByCroppingToRect({0, 0, 200, 150});
   return std::string(contexts()[0]->HEIFRepresentationOfImage(noise, kVLFormatRGBA8, sRGB(), nullptr)->text());
 }
 
-// What a decoder leaves unwritten would show what lay in its memory before: another picture of the process.
-TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
+// Pixels that a decoder doesn't write must not show earlier contents of the memory, such as another image.
+TEST(DamagedFiles, ShowNoUninitializedMemory) {
   std::vector<std::string> files = {heifPhoto()};
   for (const char* name : {"alpha.heic", "progressive.jpg", "alpha-tiled.tif", "alpha-16-interlaced.png", "tiled.exr",
                            "lossy.exr", "luma-chroma.exr", "with-depth.exr", "deep.exr"})
@@ -53,7 +53,8 @@ TEST(DamagedFiles, ShowNothingThatTheProcessHasFreed) {
   EXPECT_GT(opened, 60);
 }
 
-// Its first tile says how channels are packed by their names. A channel by another name would have bytes of its own.
+// DWAA files list in each tile how channels are compressed, by name. A renamed channel isn't in the list, and so has no
+// data.
 TEST(DamagedFiles, LossyChannelsWithoutDataAreRefused) {
   std::string file(BWData::withContentsOfFile("lossy.exr")->text());
   ASSERT_EQ(file[572], 'B');
@@ -61,8 +62,9 @@ TEST(DamagedFiles, LossyChannelsWithoutDataAreRefused) {
   EXPECT_TRUE(decoded(file).empty());
 }
 
-// And not others that the library finds where a place is missing.
-TEST(DamagedFiles, TilesAreReadFromTheirPlaces) {
+// If the offset of one tile is missing, OpenEXR searches for all tiles. The others must still be read from their
+// offsets.
+TEST(DamagedFiles, TilesAreReadFromTheirOffsets) {
   const std::string pixels = decoded(std::string(BWData::withContentsOfFile("two-first-tiles.exr")->text()));
   ASSERT_EQ(pixels.size(), 16 * 16 * 8);
   for (size_t i = 0; i < pixels.size(); i += 8) {
@@ -72,8 +74,8 @@ TEST(DamagedFiles, TilesAreReadFromTheirPlaces) {
   }
 }
 
-// Rows of a picture of 4000 x 2 that hold next to nothing, as they are or in runs of equal bytes. A channel with more
-// bits beside the colours takes another way.
+// Returns an OpenEXR file of 4000 × 2 pixels whose rows have too few bytes, uncompressed or run-length encoded. With a
+// 32-bit depth channel, other code decodes it.
 std::string exrWithShortRows(bool runs, bool withDepth) {
   constexpr uint32_t kWidth = 4000, kHeight = 2;
   using namespace std::string_literals;
@@ -107,7 +109,7 @@ TEST(DamagedFiles, RowsThatEndTooEarlyAreRefused) {
       EXPECT_TRUE(decoded(exrWithShortRows(runs, withDepth)).empty()) << runs << withDepth;
 }
 
-// The places of the tiles follow the header, which ends with their description; a tile's length follows its
+// The offsets of the tiles follow the header, which ends with `tiledesc`. In a tile, the length follows the
 // coordinates.
 TEST(DamagedFiles, EmptyBlocksAreRefused) {
   std::string file(BWData::withContentsOfFile("blocks.exr")->text());
@@ -117,7 +119,7 @@ TEST(DamagedFiles, EmptyBlocksAreRefused) {
   EXPECT_TRUE(decoded(file).empty());
 }
 
-// A gray picture of 16 x 16 in one tile, whose every 128 pixels are two bytes.
+// Returns a gray TIFF file of 16 × 16 pixels in one tile of any size. PackBits stores 128 of its pixels in two bytes.
 std::string tiffInTile(uint32_t across, uint32_t down) {
   constexpr uint32_t kStart = 134;
   const uint32_t length = across * down / 128 * 2;
@@ -132,13 +134,13 @@ std::string tiffInTile(uint32_t across, uint32_t down) {
   return file;
 }
 
-TEST(DamagedFiles, HaveNoPartsOutOfProportion) {
+TEST(DamagedFiles, TilesMuchLargerThanTheImageAreRefused) {
   EXPECT_EQ(decoded(tiffInTile(512, 512))[0], 0x50);
   EXPECT_EQ(decoded(tiffInTile(8192, 16384)), "");
 }
 
-// The second page's tags begin within the header, whose place of the first page is also a tag with a width of 16. Who
-// reads the header otherwise sees that of the last tag.
+// Returns a TIFF file whose second page has tags that begin inside the file's header. There, the offset of the first
+// page also reads as a tag with a width of 16. Code that doesn't read this tag finds 60,000 in the last one.
 std::string tiffWithTagsInHeader() {
   constexpr uint32_t kFirst = 3 << 16 | 256, kPlaces = 0x1000, kLengths = 0x1008, kRows = 0x2000, kWidth = 60'000;
   constexpr size_t kTags = 42;  // the number that makes it a TIFF file
@@ -167,7 +169,7 @@ std::string tiffWithTagsInHeader() {
   return file;
 }
 
-TEST(DamagedFiles, PixelsNeverTakeMoreThanTheirMemory) {
+TEST(DamagedFiles, PixelsAreNotWrittenBeyondTheirMemory) {
   const std::string file = tiffWithTagsInHeader();
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   ASSERT_EQ(LXImageSourceGetCount(source), 2);
@@ -175,12 +177,12 @@ TEST(DamagedFiles, PixelsNeverTakeMoreThanTheirMemory) {
   EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 1));
 }
 
-// To look through thousands takes a time that grows with their square.
-TEST(DamagedFiles, HoldNoMorePicturesThanCanBeLookedThrough) {
+// The time to open such a file grows with the square of the number of images.
+TEST(DamagedFiles, ThousandsOfImagesAreRefused) {
   EXPECT_EQ(LXImageSourceGetCount(LXImageSourceCreateWithData(heifOfCopies(5000, 0, 10))), 0);
 }
 
-TEST(DamagedFiles, ProfilesThatPicturesShareAreHeldOnce) {
+TEST(DamagedFiles, SharedProfilesAreStoredOnce) {
   constexpr size_t kCopies = 1000, kProfile = 1 << 20;
   const auto file = heifOfCopies(kCopies, 0, kProfile);
   const auto inUse = [] {

@@ -1,4 +1,4 @@
-// At a limit of threads, or of addresses for them, calls do with fewer, or fail and say so.
+// If the number of threads or the address space for them is limited, calls use fewer threads, or fail with an error.
 #include <dlfcn.h>
 #include <linux/capability.h>
 #include <malloc.h>
@@ -16,13 +16,14 @@
 
 namespace {
 
-// Of this process alone where root runs it, for whom there is no such limit; else of all that its user runs.
+// Limits the number of threads. The system counts all threads of a user, and root has no such limit. So if root runs
+// the test, it continues as a user without other processes.
 void allowThreads(rlim_t count) {
   constexpr uid_t kNobodys = 54321;
   const rlimit limit{count, count};
   ASSERT_EQ(setrlimit(RLIMIT_NPROC, &limit), 0);
   if (getuid()) return;
-  ASSERT_EQ(setresuid(kNobodys, 0, 0), 0);  // files are still root's
+  ASSERT_EQ(setresuid(kNobodys, 0, 0), 0);  // keeps root's access to files
   __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
   __user_cap_data_struct may[2]{};
   ASSERT_EQ(syscall(SYS_capget, &header, may), 0);
@@ -49,7 +50,7 @@ void useAll() {
   expectFileOrReason(context, square);
 }
 
-TEST(Host, MayHaveFewThreads) {
+TEST(Application, MayHaveFewThreads) {
   for (const rlim_t count : {1, 5, 16}) {
     const auto run = [count] {
       allowThreads(count);
@@ -59,8 +60,8 @@ TEST(Host, MayHaveFewThreads) {
   }
 }
 
-// Also those of tiles, those with alpha, and after the host has used libheif itself and ended that.
-TEST(Host, ReadsTheSamePixelsFromHEIFFilesWithoutFurtherThreads) {
+// This includes files with tiles or alpha, and applications that have initialized and ended libheif themselves.
+TEST(Application, ReadsTheSamePixelsFromHEIFFilesWithoutFurtherThreads) {
   const auto read = [] {
     const Ref<BWData> files[] = {heifOfCopies(4, 1, 0), VLContext::context()->HEIFRepresentationOfImage(
                                                             blurredSquare(), kVLFormatRGBA8, sRGB(), nullptr, nullptr)};
@@ -88,8 +89,8 @@ TEST(Host, ReadsTheSamePixelsFromHEIFFilesWithoutFurtherThreads) {
   EXPECT_GOOD_PROCESS(read);
 }
 
-// Their decoders end the process, or wait for ever, when they are refused a thread or its memory.
-TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
+// If the decoders of these files can't start a thread, they end the process or hang.
+TEST(Application, ReadsRAWAndHEIFFilesOnManyThreadsInASmallAddressSpace) {
   const auto raw = [] {
     return Shot{.scene = [](double x, double) { return gray(x); }, .width = 1200, .height = 800}.dng();
   };
@@ -124,8 +125,8 @@ TEST(Host, ReadsRAWAndHEIFFilesOnManyThreadsWithFewAddresses) {
   }
 }
 
-// Beyond those that the process has.
-void allowAddresses(rlim_t bytes) {
+// Limits the address space to the size that the process already uses, plus `bytes`.
+void limitAddressSpace(rlim_t bytes) {
   rlimit tight{};
   getrlimit(RLIMIT_AS, &tight);
   rlim_t pages = 0;
@@ -135,9 +136,9 @@ void allowAddresses(rlim_t bytes) {
 }
 
 // Each program is compiled on a thread of its own, while others wait for it.
-TEST(Host, CompilesManyProgramsWithFewAddresses) {
+TEST(Application, CompilesManyProgramsInASmallAddressSpace) {
   const auto render = [] {
-    allowAddresses(1500 << 20);
+    limitAddressSpace(1500 << 20);
     auto image = VLImage::whiteImage()->imageByCroppingToRect(kAll);
     for (int i = 0; i < 48; ++i)
       image = image->imageByApplyingFilter("VLAreaAverage", {{"inputExtent", kAll}})
@@ -148,11 +149,11 @@ TEST(Host, CompilesManyProgramsWithFewAddresses) {
   for (int i = 0; i < 5; ++i) EXPECT_GOOD_PROCESS(render);
 }
 
-// A service begins with many requests, and there isn't room for all of them to compile at once.
-TEST(Host, CompilesForManyContextsAtOnceWithFewAddresses) {
+// A service may start with many requests, and not have enough memory to compile for all of them at once.
+TEST(Application, CompilesForManyContextsInASmallAddressSpace) {
   const auto render = [] {
-    mallopt(M_ARENA_MAX, 2);  // as services are told to
-    allowAddresses(1000 << 20);
+    mallopt(M_ARENA_MAX, 2);  // as is recommended for services
+    limitAddressSpace(1000 << 20);
     std::atomic<int> rendered = 0;
     std::vector<std::thread> requests;
     for (int i = 0; i < 24; ++i)
@@ -169,13 +170,13 @@ TEST(Host, CompilesForManyContextsAtOnceWithFewAddresses) {
   EXPECT_GOOD_PROCESS(render);
 }
 
-TEST(Host, HasItsProgramsWhenARenderIsPrepared) {
+TEST(Application, CompilesAllProgramsWhenARenderIsPrepared) {
   const auto render = [] {
     std::vector<Pixel> pixels;
     const auto context = VLContext::context();
     const auto destination = destinationOver(pixels);
     EXPECT_TRUE(context->prepareRender(blurredSquare(), kAll, destination, {}));
-    allowAddresses(16 << 20);  // the compiler needs more
+    limitAddressSpace(16 << 20);  // the compiler needs more
     EXPECT_TRUE(context->startTaskToRender(blurredSquare(), kAll, destination, {})->waitUntilCompleted());
   };
   EXPECT_GOOD_PROCESS(render);

@@ -1,4 +1,4 @@
-// The code of a filter bundle or a plug-in of another maker's: one filter, named FILTER, and a principal class.
+// The code of a third-party filter bundle or plug-in: one filter, named FILTER, and a principal class.
 #include <Velorin/Velorin.h>
 
 #define NAMED(Self) VL_FILTER(Self, VLFilter, .categories = {Stylize}, .about = "Fills the plane.")

@@ -13,8 +13,8 @@ Ref<VLImage> gray(float level) {
       ->imageByCroppingToRect({0, 0, 16, 16});
 }
 
-// A picture of a quarter of white with a map that is full everywhere. Unless it is a gain map by its type, the metadata
-// are written as they are.
+// Returns an image with a quarter of white's light, and a gain map that is 1 everywhere. If `type` isn't that of a gain
+// map, the metadata is written unchanged.
 Ref<BWData> fileWith(const char* type, const Ref<BWObject>& metadata) {
   const std::vector<uint8_t> full(64, 255);
   const auto file = LXImageDestinationCreate(kLXImageTypeJPEG);
@@ -36,7 +36,7 @@ std::array<float, 4> light(const Ref<BWData>& file, float headroom) {
   return pixel;
 }
 
-TEST(GainMapFiles, OfOthersExpandAndAreWrittenAgain) {
+TEST(GainMapFiles, OfOtherProgramsExpandAndCanBeSavedAgain) {
   constexpr float kOffset = 1 / 64.f;
   const struct {
     Values values;
@@ -67,7 +67,7 @@ TEST(GainMapFiles, OfOthersExpandAndAreWrittenAgain) {
   }
 }
 
-TEST(GainMapFiles, TellOfTheirMapOnlyWhenTheyHaveIt) {
+TEST(GainMapFiles, HaveGainMapMetadataOnlyWithAGainMap) {
   const auto file =
       contexts()[0]->JPEGRepresentationOfImage(gray(0.25), sRGB(),
                                                {{kVLImageRepresentationISOGainMapImage, gray(1)},

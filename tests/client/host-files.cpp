@@ -1,5 +1,5 @@
-// While a host has no file descriptor left, what the library needs a file for fails, and afterwards it is there. It
-// keeps none of them.
+// While an application has no file descriptors left, functions that need a file fail. Later they work again. The
+// library keeps no descriptors open.
 #include <fcntl.h>
 #include <sys/resource.h>
 
@@ -9,7 +9,7 @@
 
 namespace {
 
-// All that the process may have, for as long as this lives.
+// Uses up the file descriptors of the process. The destructor frees them.
 class AllDescriptors {
  public:
   AllDescriptors() {
@@ -66,7 +66,7 @@ constexpr struct {
     {"a new program", [] { return isDrawn(blurredSquare(3)); }},
 };
 
-TEST(Host, MayLackDescriptorsForAWhile) {
+TEST(Application, MayRunOutOfFileDescriptorsForAWhile) {
   const auto useAll = [] {
     {
       const AllDescriptors taken;
@@ -78,8 +78,8 @@ TEST(Host, MayLackDescriptorsForAWhile) {
   EXPECT_GOOD_PROCESS(useAll);
 }
 
-// A daemon may close all that it didn't open itself, and then gets the numbers for files and connections of its own.
-TEST(Host, FindsNoFileLeftOpen) {
+// A daemon may close all descriptors that it didn't open itself. Its own files and connections then get their numbers.
+TEST(Application, FindsNoFileThatTheLibraryLeftOpen) {
   const auto use = [] {
     const auto openFiles = [] {
       std::string all;
@@ -91,7 +91,7 @@ TEST(Host, FindsNoFileLeftOpen) {
     const auto context = VLContext::context();
     EXPECT_EQ(pixelsOf(blurredSquare(), kAll, context)[160 * 80 + 80][3], 255);
     EXPECT_TRUE(VLImage::imageWithContentsOfFile("gray.jpg"));
-    for (int tries = 0; tries < 1000 && openFiles() != before; ++tries) usleep(10'000);  // those of a moment
+    for (int tries = 0; tries < 1000 && openFiles() != before; ++tries) usleep(10'000);  // some are open only briefly
     EXPECT_EQ(openFiles(), before);
   };
   EXPECT_GOOD_PROCESS(use);

@@ -1,4 +1,4 @@
-// A lack of memory costs one render.
+// If memory runs out, a single call fails, and later ones work.
 #include <sys/resource.h>
 
 #include <fstream>
@@ -8,7 +8,8 @@
 
 namespace {
 
-// Of the requests on any thread, so many are granted and the next is refused. With the smallest too it takes a minute.
+// The number of allocations that succeed, on all threads, before one fails. Small ones don't count, because the test
+// would take a minute.
 constexpr size_t kLeastRefused = 64;
 std::atomic<int64_t> grants = INT64_MAX;
 
@@ -29,7 +30,7 @@ bool render(VLContext& context, const Ref<VLImage>& image, const Ref<VLRenderDes
   return done;
 }
 
-// While it lives, the process gets no more addresses than these beyond those that it has.
+// Limits the address space to the size that the process already uses, plus `room`. The destructor removes the limit.
 class TightMemory {
  public:
   explicit TightMemory(rlim_t room) {
@@ -47,7 +48,7 @@ class TightMemory {
   rlimit before_{};
 };
 
-// Its tiles go through memory of their own.
+// Returns the image of a provider, whose tiles need temporary memory.
 Ref<VLImage> tiledSquare() {
   const auto white = [](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
     std::memset(memory, 255, rowBytes * height);
@@ -55,7 +56,7 @@ Ref<VLImage> tiledSquare() {
   return VLImage::withImageProvider(white, 160, 160, kVLFormatRGBA8, sRGB(), {{kVLImageProviderTileSize, 50}});
 }
 
-TEST(Host, LosesOneRenderToAFailedAllocation) {
+TEST(Application, LosesOnlyOneRenderToAFailedAllocation) {
   struct Case {
     bool software;
     Ref<VLImage> (*picture)();
@@ -86,8 +87,8 @@ TEST(Host, LosesOneRenderToAFailedAllocation) {
   }
 }
 
-// A bright photo of somebody's, which lies on its side.
-TEST(Host, ReadsAPhotoWholeOrNotAtAll) {
+// An HDR photo with metadata and an orientation.
+TEST(Application, ReadsAPhotoCompletelyOrNotAtAll) {
   const auto context = VLContext::context();
   const auto square = blurredSquare()->imageByCroppingToRect({48, 48, 64, 32});
   const auto properties = BWDictionary::of(
@@ -117,13 +118,13 @@ TEST(Host, ReadsAPhotoWholeOrNotAtAll) {
     }
 }
 
-// Of a picture in several scans the decoder keeps as much as of all its pixels, before it knows whether they are there.
-TEST(Host, TellsALackOfMemoryFromDamage) {
+// For a progressive JPEG file, the decoder allocates memory for all pixels before it finds that data is missing.
+TEST(Application, DistinguishesLackOfMemoryFromDamage) {
   const auto sound = VLContext::context()->JPEGRepresentationOfImage(blurredSquare(), sRGB());
   std::string file(sound->text());
   const size_t frame = file.find("\xff\xc0");
   ASSERT_LT(frame, file.size());
-  file.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x1f\x40\x1f\x40", 9));  // 8000 x 8000, in scans
+  file.replace(frame, 9, std::string("\xff\xc2\0\x11\x08\x1f\x40\x1f\x40", 9));  // progressive, 8000 × 8000
   file.append(1 << 16, '\0');
   const auto errorOf = [&] {
     Ref<BWError> error;
@@ -139,8 +140,9 @@ TEST(Host, TellsALackOfMemoryFromDamage) {
   EXPECT_GOOD_PROCESS(readTwice);
 }
 
-// Between the scans of a JPEG file the decoder keeps as much as the pixels take, and of a TIFF file a whole strip.
-TEST(Host, RefusesPicturesThatItsMemoryCannotHoldWithWhatDecodersKeep) {
+// Decoders need memory beside the pixels: for all coefficients of a progressive JPEG file, and for a strip of a TIFF
+// file.
+TEST(Application, RefusesImagesWhoseDecodersNeedTooMuchMemory) {
   const auto context = VLContext::context();
   std::string jpeg(context->JPEGRepresentationOfImage(blurredSquare(), sRGB())->text());
   const size_t frame = jpeg.find("\xff\xc0");
@@ -175,7 +177,7 @@ TEST(Host, RefusesPicturesThatItsMemoryCannotHoldWithWhatDecodersKeep) {
 }
 
 // libheif's decoder crashes, or reports damage, if an allocation fails.
-TEST(Host, TellsALackOfMemoryForManyPhotosFromDamage) {
+TEST(Application, DistinguishesLackOfMemoryFromDamageForManyPhotos) {
   const auto photo = blurredSquare()->imageByClampingToExtent()->imageByCroppingToRect({0, 0, 2000, 2000});
   const auto file = VLContext::context()->HEIFRepresentationOfImage(photo, kVLFormatRGBX8, sRGB());
   const auto readAtOnce = [&] {
@@ -203,8 +205,8 @@ TEST(Host, TellsALackOfMemoryForManyPhotosFromDamage) {
   EXPECT_GOOD_PROCESS(readAtOnce);
 }
 
-// The system would promise the memory, and end a process in a container that fills it.
-TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
+// The system would grant the memory, and kill a process that fills it in a container.
+TEST(Application, RefusesFilesLargerThanItsMemory) {
   const auto open = [] {
     const TestFolder folder;
     constexpr size_t kRoom = size_t{2} << 30;
@@ -219,7 +221,7 @@ TEST(Host, RefusesFilesThatItsMemoryCannotHold) {
   EXPECT_GOOD_PROCESS(open);
 }
 
-TEST(Host, KeepsTheBuiltInKernelsWhoseFileHadNoRoomAtFirst) {
+TEST(Application, LoadsTheBuiltInKernelsAfterALackOfMemory) {
   const auto readTwice = [] {
     const auto device = QRNCreateSystemDefaultDevice();
     {
@@ -231,7 +233,7 @@ TEST(Host, KeepsTheBuiltInKernelsWhoseFileHadNoRoomAtFirst) {
   EXPECT_GOOD_PROCESS(readTwice);
 }
 
-TEST(Host, KeepsAContextWhoseFirstCompileHadNoRoom) {
+TEST(Application, CanUseAContextWhoseFirstCompileLackedMemory) {
   for (const rlim_t room : {4 << 20, 100 << 20, 200 << 20}) {
     const auto renderTwice = [room] {
       const auto context = VLContext::context();

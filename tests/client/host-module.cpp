@@ -1,4 +1,4 @@
-// A client's module, which its host opens and closes.
+// A module that an application opens and closes.
 #include <Velorin/Velorin.h>
 
 namespace {

@@ -1,4 +1,4 @@
-// The host may end, fork, and close its modules when it likes.
+// An application may exit, fork, and close its modules at any time.
 #include <dlfcn.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
@@ -21,10 +21,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
+TEST(Application, MayEndDuringTheFirstRenderOfAnotherThread) {
   for (const auto delay : {5ms, 20ms, 40ms, 70ms, 110ms, 200ms}) {
     const auto end = [delay] {
-      std::atexit([] { std::this_thread::sleep_for(100ms); });  // after the compiler's end
+      std::atexit([] { std::this_thread::sleep_for(100ms); });  // after the compiler has ended
       std::thread([] { pixelsOf(blurredSquare(), kAll, VLContext::context()); }).detach();
       std::this_thread::sleep_for(delay);
     };
@@ -32,8 +32,8 @@ TEST(Host, MayEndDuringTheFirstRenderOfAnotherThread) {
   }
 }
 
-// By then the thread's own objects have ended, with the memory that earlier renders of it left there.
-TEST(Host, MayRenderAtItsVeryEnd) {
+// At that time the thread's `thread_local` objects are already destroyed, including memory that renders reuse.
+TEST(Application, MayRenderWhileItsStaticObjectsAreDestroyed) {
   static const auto draw = [](const Ref<VLContext>& context) {
     const auto text = VLImage::imageWithAttributedString(make<BWAttributedString>("Velorin", nullptr), kVLFormatRGBA8);
     return std::pair(pixelsOf(blurredSquare(), kAll, context), pixelsOf(text, kAll, context));
@@ -61,7 +61,7 @@ TEST(Host, MayRenderAtItsVeryEnd) {
   }
 }
 
-// One that crashes or hangs gives false, too.
+// Runs `work` in a forked child. Returns false also if the child crashes or hangs.
 bool isTrueInChild(const std::function<bool()>& work) {
   const pid_t child = fork();
   if (child == 0) {
@@ -73,7 +73,7 @@ bool isTrueInChild(const std::function<bool()>& work) {
   return status == 0;
 }
 
-TEST(Host, MayForkWorkersAfterItHasRendered) {
+TEST(Application, MayForkWorkersAfterItHasRendered) {
   for (const auto& context : contexts())
     for (const double radius : {2, 5, 9}) {
       const auto image = blurredSquare(radius);
@@ -94,7 +94,7 @@ TEST(Host, MayForkWorkersAfterItHasRendered) {
     }
 }
 
-// What MemoryDenyWriteExecute= does to a service of systemd.
+// Denies making memory executable after it was writable, like MemoryDenyWriteExecute= for services of systemd.
 bool forbidWrittenCode() {
   constexpr uint32_t kNumber = offsetof(seccomp_data, nr), kProtection = offsetof(seccomp_data, args[2]);
   sock_filter rules[] = {
@@ -106,7 +106,7 @@ bool forbidWrittenCode() {
   return !prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) && !prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program);
 }
 
-TEST(Host, MayForbidMemoryThatWasWrittenToRun) {
+TEST(Application, MayForbidExecutingMemoryThatWasWritable) {
   const auto render = [] {
     ASSERT_TRUE(forbidWrittenCode());
     void* page = mmap(nullptr, 4096, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -116,16 +116,16 @@ TEST(Host, MayForbidMemoryThatWasWrittenToRun) {
   EXPECT_GOOD_PROCESS(render);
 }
 
-// Loops over a camera's picture run on threads that a child doesn't have.
-TEST(Host, MayForkOnceItHasReadRAWFiles) {
+// RAW files are decoded on OpenMP threads, which a forked child doesn't have.
+TEST(Application, MayForkOnceItHasReadRAWFiles) {
   const auto file = Shot{.scene = [](double x, double) { return gray(x); }, .width = 600, .height = 400}.dng();
   const auto read = [&] { return !!VLImage::imageWithData(file); };
   ASSERT_TRUE(read());
   EXPECT_TRUE(isTrueInChild(read));
 }
 
-// As programs in some languages are, and numeric ones that look for faults.
-TEST(Host, MayBeToldOfDivisionsByZero) {
+// Programs in some languages, and numeric ones, are stopped by floating-point exceptions.
+TEST(Application, MayEnableFloatingPointExceptions) {
   const auto use = [] {
     feenableexcept(FE_DIVBYZERO | FE_INVALID | FE_OVERFLOW);
     const auto context = VLContext::context();
@@ -139,8 +139,8 @@ TEST(Host, MayBeToldOfDivisionsByZero) {
   EXPECT_GOOD_PROCESS(use);
 }
 
-// What reads text reads TIFF pictures, too, and wants to hear of no errors in them.
-TEST(Host, KeepsItsHandlersForTIFFErrors) {
+// The OCR library replaces libtiff's error handlers, which belong to the application.
+TEST(Application, KeepsItsHandlersForTIFFErrors) {
   const auto page = VLImage::imageWithAttributedString(make<BWAttributedString>("Velorin", nullptr), kVLFormatRGBA8)
                         ->imageByApplyingTransform(LXAffineTransformMakeScale(4, 4));
   const auto white = VLImage::whiteImage()->imageByCroppingToRect(LXRectInset(page->extent(), -40, -40));
@@ -152,8 +152,8 @@ TEST(Host, KeepsItsHandlersForTIFFErrors) {
   EXPECT_EQ(TIFFSetWarningHandler(warnings), own);
 }
 
-// Coroutines have stacks of a few pages, of which the thread knows nothing.
-TEST(Host, MayUseFibers) {
+// Coroutines run on small stacks of their own, not on the thread's stack.
+TEST(Application, MayUseFibers) {
   const auto use = [] {
     static const auto file = Shot{.scene = [](double x, double) { return gray(x); }}.dng();
     static ucontext_t before, fiber;
@@ -174,8 +174,8 @@ TEST(Host, MayUseFibers) {
   EXPECT_GOOD_PROCESS(use);
 }
 
-// Found by a relative path, the library still knows where its own files are.
-TEST(Host, MayChangeItsFolder) {
+// The library finds its own files even if it was loaded by a relative path.
+TEST(Application, MayChangeItsWorkingFolder) {
   Dl_info library;
   ASSERT_TRUE(dladdr(reinterpret_cast<void*>(BWLog::setSink), &library));
   const char* before = std::getenv("LD_LIBRARY_PATH");
@@ -188,7 +188,7 @@ TEST(Host, MayChangeItsFolder) {
   before ? setenv("LD_LIBRARY_PATH", before, 1) : unsetenv("LD_LIBRARY_PATH");
 }
 
-TEST(Host, MayCloseAModuleThatDeclaresAFilter) {
+TEST(Application, MayCloseAModuleThatDeclaresAFilter) {
   void* module = dlopen(HOST_MODULE, RTLD_NOW | RTLD_LOCAL);
   ASSERT_TRUE(module) << dlerror();
   dlclose(module);
@@ -196,7 +196,7 @@ TEST(Host, MayCloseAModuleThatDeclaresAFilter) {
   EXPECT_TRUE(blurredSquare()->imageByApplyingFilter("FilterOfAModule", nullptr));
 }
 
-TEST(Host, MayReplaceAModuleWhoseProcessorItUses) {
+TEST(Application, MayReplaceAModuleWhoseProcessorItUses) {
   std::vector<Ref<VLImage>> images;
   for (const char* path : {HOST_PROCESSOR_0, HOST_PROCESSOR_1}) {
     void* module = dlopen(path, RTLD_NOW | RTLD_LOCAL);

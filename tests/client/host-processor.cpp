@@ -1,5 +1,5 @@
-// A client's module with nothing but a processor. There are two of it, as of a plug-in that is built again, which
-// differ in what they fill pixels with.
+// An application's module with a processor. There are two versions, which fill pixels with different values, like a
+// plug-in that is built again.
 #include <Velorin/Velorin.h>
 
 namespace {

@@ -1,4 +1,4 @@
-// What the tests of the host's process share.
+// Helpers for tests of what the library does to the application's process.
 #pragma once
 #include <unistd.h>
 
@@ -6,7 +6,7 @@
 
 inline constexpr LXRect kAll{0, 0, 160, 160};
 
-// It has several passes, and programs that are compiled when they are needed.
+// Returns an image that takes several passes. Their programs are compiled on first use.
 inline Ref<VLImage> blurredSquare(double radius = 6) {
   std::vector<Pixel> pixels(64 * 64, {200, 100, 50, 255});
   return VLImage::imageWithBitmapData(BWData::withBytes(pixels.data(), 4 * pixels.size()), 4 * 64, {64, 64},

@@ -31,10 +31,10 @@ TEST(Installation, SpeaksTheUsersLanguage) {
   EXPECT_EQ(textOf("VLVignette", "inputRadius", kVLAttributeDisplayName), "Radiuso");
   EXPECT_EQ(textOf("VLBoxBlur", "inputRadius", kVLAttributeDisplayName), "Duono");
   EXPECT_EQ(textOf("VLVignette", "inputImage", kVLAttributeDescription), "La bildo.");
-  // What no table has, and a table that there isn't.
+  // A text that is missing in its table, and a missing table.
   EXPECT_EQ(VLFilter::localizedNameForFilterName("VLBoxBlur"), "Box Blur");
   EXPECT_EQ(VLFilter::localizedNameForCategory(kVLCategoryColorEffect), "Color Effect");
-  // The filters' texts are read once; English before another language needs no table.
+  // The filters' texts are read only once, so this asks the bundle. If English is preferred, no table is used.
   setenv("LANGUAGE", "en_GB:eo", true);
   EXPECT_EQ(BWBundle::bundleWithPath(folder.native())->localizedString("VLVignette", "Vignette", "Filters"),
             "Vignette");
@@ -77,14 +77,14 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
     EXPECT_EQ(pixelAt(VLFilter::filterWithName(name)->outputImage(), 0, 0), (Pixel{255, 0, 0, 255})) << name;
     EXPECT_EQ(VLFilter::localizedDescriptionForFilterName(name), "Fills the plane.");
   }
-  // A plug-in makes only classes of its own code, and what it can't make it takes from nobody.
+  // A plug-in's filters must be in its own code. It doesn't replace an existing filter whose class it lacks.
   EXPECT_TRUE(log.has("The filter 'VLCrop' is not implemented in the bundle at ")) << log.text();
   EXPECT_TRUE(VLFilter::filterWithName("VLCrop"));
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "VLCrop"), 1);
   EXPECT_EQ(std::ranges::count(VLFilter::filterNamesInCategories({}), "Own"), 1);
   EXPECT_TRUE(log.has("Twin.vlfilter")) << log.text();
 
-  // The lighting filters' bundle is asked for the archives of portraits. Its one file is no archive.
+  // The archives for portraits are loaded from the lighting filters' bundle. Here, its file isn't an archive.
   EXPECT_FALSE(VLContext::loadArchive(kVLPortraitFilterV2ProxySizeBinaryArchive));
   EXPECT_TRUE(log.has("Loading portrait_filters_archive from Lumaface bundle at: ")) << log.text();
   EXPECT_TRUE(log.has("Failed loading portrait_filters_archive QIR and binary archive from ")) << log.text();
@@ -92,7 +92,7 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   EXPECT_TRUE(log.has("No missing_archive QIR or binary archive found")) << log.text();
 }
 
-TEST(PlugIn, MayNameItsClassesAsAnotherDoes) {
+TEST(PlugIn, MayHaveTheClassNamesOfAnotherPlugIn) {
   const TestFolder folder;
   const LogCapture log;
   for (const std::string name : {"One", "Two"}) {
@@ -109,7 +109,7 @@ TEST(PlugIn, MayNameItsClassesAsAnotherDoes) {
   }
 }
 
-TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
+TEST(PlugIn, ReloadsItsKernelFilesWhenTheyChange) {
   const TestFolder folder;
   folder.write("org.velorin.filtlets.plist", "<plist><dict><key>debugFiltlets</key><true/></dict></plist>");
   setenv("XDG_CONFIG_HOME", folder.path.c_str(), 1);
@@ -129,7 +129,7 @@ TEST(PlugIn, FollowsItsKernelFilesWhileTheyAreWritten) {
   EXPECT_EQ(shown(), kBlue);
 }
 
-TEST(PlugIn, WhoseCodeCantBeLoadedKeepsItsKernelFiles) {
+TEST(PlugIn, KeepsItsKernelFilesIfItsCodeCantBeLoaded) {
   const TestFolder folder;
   folder.write("Half.plugin/Description.plist", R"(<plist><dict><key>VLPlugInFilterList</key><dict>
     <key>Half</key><dict><key>VLFilterClass</key><string>Half</string><key>VLKernelFile</key><string>half</string></dict>

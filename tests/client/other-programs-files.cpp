@@ -23,7 +23,7 @@ Pixel expected(std::string_view name, int x, int y) {
 
 struct File {
   std::string name;
-  int steps;  // that it may be off by
+  int steps;  // tolerance, in 8-bit steps
 };
 std::vector<File> files() {
   std::vector<File> all = {{"gray-palette.png", 1},
@@ -56,7 +56,7 @@ std::vector<File> files() {
   return all;
 }
 
-TEST(OtherProgramsFiles, ShowTheirPictureUpright) {
+TEST(OtherProgramsFiles, AreShownUpright) {
   for (const auto& [name, steps] : files())
     for (const bool atOnce : {true, false}) {
       const auto image = VLImage::imageWithContentsOfFile(
@@ -81,7 +81,8 @@ TEST(OtherProgramsFiles, MayHaveStrayBytesBetweenTheirSegments) {
 
 TEST(OtherProgramsFiles, MayHaveFlawsThatCostNoPixel) {
   std::string scanParameters = bytesOf("gray.jpg");
-  scanParameters[scanParameters.find("\xFF\xDA") + 8] = 0;  // the last coefficient of a scan that has them all
+  scanParameters[scanParameters.find("\xFF\xDA") + 8] =
+      0;  // the scan contains all coefficients, but claims to end at the first
   const auto cut = [](const char* name, size_t by) { return bytesOf(name).substr(0, bytesOf(name).size() - by); };
   const std::pair<const char*, std::string> cases[] = {{"gray.jpg", scanParameters},
                                                        {"gray.jpg", cut("gray.jpg", 2)},
@@ -98,15 +99,15 @@ TEST(OtherProgramsFiles, MayHaveLumaAndChroma) {
   EXPECT_LE(distance(pixelAt(image, 9, kHeight - 1 - 7), expected("", 9, 7)), 3);
 }
 
-// As frames before a film begins.
-TEST(OtherProgramsFiles, MayBeBlankAndTiny) {
+// Such as the frames before a video begins.
+TEST(OtherProgramsFiles, MayBeBlankAndVerySmall) {
   const auto black = VLImage::imageWithContentsOfFile("blank.exr");
   EXPECT_EQ(black->extent(), (LXRect{0, 0, 8192, 256}));
   EXPECT_EQ(distance(pixelAt(black, 8000, 200), {0, 0, 0, 255}), 0);
 }
 
 TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
-  const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // of half a red light
+  const float xyz[] = {0.4124f * 0.5f, 0.2126f * 0.5f, 0.0193f * 0.5f, 1};  // red with half of its light
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB);
   const auto stored = VLImage::imageWithBitmapData(BWData::withBytes(xyz, 16), 16, {1, 1}, kVLFormatRGBAf, linear);
   std::string bytes(contexts()[0]->OpenEXRRepresentationOfImage(stored, nullptr)->text());
@@ -115,8 +116,8 @@ TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
   EXPECT_LE(distance(pixelAt(imageOf(bytes), 0, 0), {188, 0, 0, 255}), 2);
 }
 
-// As those with an animation beside their picture do.
-TEST(OtherProgramsFiles, MayBeginWithABrandOfOtherThings) {
+// Files that also contain an animation have another major brand.
+TEST(OtherProgramsFiles, MayHaveOtherMajorBrands) {
   std::string file = bytesOf("ten-bits.heic");
   for (const char* brand : {"avis", "mif2", "miaf", "iso8"}) EXPECT_TRUE(imageOf(file.replace(8, 4, brand))) << brand;
 }
@@ -128,7 +129,8 @@ TEST(OtherProgramsFiles, MayBeDeepOrLackColours) {
   EXPECT_LE(distance(pixelAt(VLImage::imageWithContentsOfFile("layers.exr"), 1, 1), {137, 188, 225, 255}), 1);
 }
 
-// Renderers store views and layers so. The parts share a frame, which is larger than the third one's picture.
+// 3-D renderers store views and layers as parts. All have the same display window, which is larger than the third
+// part's data window.
 TEST(OtherProgramsFiles, MayHaveSeveralParts) {
   const auto source = LXImageSourceCreateWithURL(BWURL::fileURLWithPath("parts.exr"));
   ASSERT_EQ(LXImageSourceGetCount(source), 4);
@@ -145,27 +147,27 @@ TEST(OtherProgramsFiles, MayHaveSeveralParts) {
   }
 }
 
-// The picture is eight times as bright as what it is compared with.
-TEST(OtherProgramsFiles, LightOfLogarithmicTIFFsGoesBeyondWhite) {
+// The image is eight times as bright as the expected colour.
+TEST(OtherProgramsFiles, LogarithmicTIFFsMayBeBrighterThanWhite) {
   const auto light = VLImage::imageWithContentsOfFile("light.tif");
   const auto darker = light->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", -3}});
   EXPECT_LE(distance(pixelAt(darker, 1, 1), {137, 188, 225, 255}), 1);
 }
 
-TEST(OtherProgramsFiles, GrayMayHaveABlackAboveZero) {
+TEST(OtherProgramsFiles, GrayMayHaveLimitedRange) {
   const auto ramp = VLImage::imageWithContentsOfFile("limited-gray.avif");
   EXPECT_EQ(distance(pixelAt(ramp, 0, 60), {0, 0, 0, 255}), 0);
   EXPECT_EQ(distance(pixelAt(ramp, 159, 60), {255, 255, 255, 255}), 0);
 }
 
-TEST(OtherProgramsFiles, ColorsStoredAsRGBMayHaveABlackAboveZero) {
+TEST(OtherProgramsFiles, RGBMayHaveLimitedRange) {
   const auto picture = VLImage::imageWithContentsOfFile("limited-rgb.avif");
   EXPECT_LE(distance(pixelAt(picture, 2, 4), {0, 0, 0, 255}), 1);
   EXPECT_LE(distance(pixelAt(picture, 12, 4), {137, 188, 225, 255}), 2);
   EXPECT_LE(distance(pixelAt(picture, 21, 4), {255, 255, 255, 255}), 1);
 }
 
-// Of one row without compression.
+// Returns a TIFF file with one uncompressed row.
 std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::string_view row,
                    std::string_view profile = {}, uint32_t format = 1) {
   const auto length = static_cast<uint32_t>(row.size());
@@ -188,8 +190,9 @@ std::string tiffOf(uint16_t photometric, uint16_t samples, uint16_t bits, std::s
   return file;
 }
 
-// Heights, densities, the numbers of labelled parts: whoever opens them wants to calculate with them.
-TEST(OtherProgramsFiles, KeepTheNumbersOfMeasurementsAndLabels) {
+// Scientific images contain heights, densities or label numbers. Applications calculate with them, so they must be
+// exact.
+TEST(OtherProgramsFiles, KeepMeasurementsAndLabelsExactly) {
   constexpr int kSigned = 2, kFloat = 3;
   const auto check = [](auto numbers, uint32_t format) {
     const std::string_view row(reinterpret_cast<const char*>(numbers.data()), sizeof numbers);
@@ -211,7 +214,7 @@ TEST(OtherProgramsFiles, KeepTheNumbersOfMeasurementsAndLabels) {
   check(std::array<double, 4>{-1, 0, 0.5, 4000}, kFloat);
 }
 
-TEST(OtherProgramsFiles, MayHaveAlphaWithoutSayingSo) {
+TEST(OtherProgramsFiles, MayHaveAlphaWithoutTheExtraSamplesTag) {
   const auto image = imageOf(tiffOf(2, 4, 8, std::string_view("\xC8\x64\x32\xFF\xC8\x64\x32\x80", 8)));
   EXPECT_LE(distance(pixelAt(image, 0, 0), {200, 100, 50, 255}), 1);
   EXPECT_LE(distance(pixelAt(image, 1, 0), {100, 50, 25, 128}), 1);
@@ -230,8 +233,8 @@ TEST(OtherProgramsFiles, MayHaveLab) {
         << testing::PrintToString(pixelAt(imageOf(file), 0, 0));
 }
 
-TEST(OtherProgramsFiles, HaveTheInksOfTheirProfile) {
-  // A press whose first ink is that same purple, and whose others are black.
+TEST(OtherProgramsFiles, ConvertInksWithTheirProfile) {
+  // A CMYK profile whose first ink is purple, and whose others are black.
   const cmsHPROFILE press = cmsCreateProfilePlaceholder(nullptr);
   cmsSetProfileVersion(press, 4.3);
   cmsSetDeviceClass(press, cmsSigInputClass);
@@ -260,7 +263,7 @@ TEST(OtherProgramsFiles, HaveTheInksOfTheirProfile) {
   EXPECT_EQ((*image->properties())[kLXImagePropertyColorModel]->description(), "CMYK");
 }
 
-// Of a file that gives no image.
+// Returns the error code for a file that can't be read.
 int64_t errorOf(const Ref<BWData>& file) {
   Ref<BWError> error;
   if (const auto source = LXImageSourceCreateWithData(file, nullptr, &error))
@@ -274,7 +277,7 @@ TEST(OtherProgramsFiles, AreRefusedRatherThanShownInWrongColours) {
   EXPECT_EQ(errorOf(BWData::withBytes(threeInks.data(), threeInks.size())), kLXImageErrorUnsupported);
 }
 
-TEST(OtherProgramsFiles, ThatAreCompressedInUnknownWaysAreSound) {
+TEST(OtherProgramsFiles, WithUnknownCompressionAreUnsupportedNotDamaged) {
   constexpr uint16_t kFormat = 339, kCompression = 259, kJPEG2000 = 33003;
   std::string file = tiffOf(2, 3, 8, "abc");
   const size_t tag = file.rfind(std::string{static_cast<char>(kFormat & 0xff), kFormat >> 8, 4, 0});
@@ -283,11 +286,11 @@ TEST(OtherProgramsFiles, ThatAreCompressedInUnknownWaysAreSound) {
   EXPECT_EQ(errorOf(BWData::withBytes(file.data(), file.size())), kLXImageErrorUnsupported);
 }
 
-TEST(OtherProgramsFiles, ThatEndEarlyGiveNoImageOrTheWholeOne) {
+TEST(OtherProgramsFiles, ThatAreTruncatedGiveNoImageOrAllOfIt) {
   for (const auto& [name, steps] : files()) {
     const auto file = BWData::withContentsOfFile(name);
     for (size_t length = 0; length < file->length(); length += 1 + file->length() / 40) {
-      // What is missing may be metadata, or the smaller levels of the picture.
+      // The missing part may be only metadata or mipmap levels.
       const auto image = VLImage::imageWithData(file->subdata(0, length));
       if (image)
         EXPECT_TRUE(pixelsOf(image, image->extent()) == pixelsOf(VLImage::imageWithData(file), image->extent()))
@@ -305,12 +308,12 @@ TEST(OtherProgramsFiles, ThatClaimHugeSizesAreRefused) {
     std::string_view before, claim;
   } cases[] = {
       {"progressive.jpg", "\xFF\xC2\0\x11\x08"sv, "\xFF\0\xFF\0"sv},
-      {"alpha-tiled.tif", "\x00\x01\x03\0\1\0\0\0"sv, "\xFF\xFF\0\0\x01\x01\x03\0\1\0\0\0\xFF\xFF"sv},  // the picture
+      {"alpha-tiled.tif", "\x00\x01\x03\0\1\0\0\0"sv, "\xFF\xFF\0\0\x01\x01\x03\0\1\0\0\0\xFF\xFF"sv},  // the image
       {"alpha-tiled.tif", "\x42\x01\x03\0\1\0\0\0"sv, "\xF0\xFF\0\0\x43\x01\x03\0\1\0\0\0\xF0\xFF"sv},  // its tiles
       {"ten-bits.heic", "ispe\0\0\0\0"sv, "\x7F\0\0\0\x7F\0\0\0"sv},
       {"alpha.heic", "idat\0\0\0\0"sv, "\x42\x68\x42\x68"sv},  // its grid, within libheif's own limit
       {"lossy.exr", "tiledesc\0\x09\0\0\0"sv, "\0\x40\0\0\0\x40\0\0"sv},
-      {"lossy.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},  // an attribute
+      {"lossy.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},  // the length of an attribute
       {"luma-chroma.exr", "lineOrder\0lineOrder\0"sv, "\1\0\0\x7F"sv},
       {"tiled.exr", "dataWindow\0box2i\0\x10\0\0\0\0\0\0\0\0\0\0\0"sv, "\0\0\x10\0\0\0\x10\0"sv},
   };

@@ -1,4 +1,4 @@
-// Three of the six classes of a portrait bundle. Its pictures tell what it was given.
+// A portrait bundle with three of the six possible classes. The colours that it returns show the arguments that it got.
 #include <Velorin/Velorin.h>
 
 namespace {

@@ -1,4 +1,4 @@
-// Images whose pixels a client delivers: what it is asked for, and how often.
+// Images whose pixels an application provides: which tiles it is asked for, and how often.
 #include <atomic>
 #include <cstring>
 #include <set>
@@ -11,7 +11,7 @@ namespace {
 
 using Tile = std::array<size_t, 4>;  // x, y from the top, width, height
 
-// Red tells the column of tiles of 100, green their row.
+// Red is a pixel's column divided by 100, green its row divided by 100.
 struct Provider : VLImageProvider {
   void provideImageData(void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height,
                         const Ref<BWObject>& userInfo) override {
@@ -58,7 +58,7 @@ TEST(Providers, AreAskedOnlyForTheTilesThatARenderNeeds) {
     }
 }
 
-// More than any memory could list.
+// A list of all tiles wouldn't fit into the memory.
 TEST(Providers, MayHaveBillionsOfTiles) {
   constexpr size_t kSide = 1 << 24;
   for (const auto& context : contexts()) {
@@ -82,7 +82,7 @@ TEST(Providers, AreNotAskedAgainForAnotherPartOfATile) {
   }
 }
 
-// However many tiles that are, and whichever part comes first.
+// This must hold for many tiles, and for every order of the rendered parts.
 TEST(Providers, AreAskedOnceForEachTile) {
   constexpr size_t kSide = 600;
   const auto value = [](size_t x, size_t y) { return static_cast<uint8_t>(x / 3 + 7 * (y / 3)); };
@@ -115,8 +115,8 @@ TEST(Providers, AreAskedOnceForEachTile) {
       }
 }
 
-// A file is decoded each time that one asks for pixels which nobody kept.
-TEST(Providers, OfALargePictureAreAskedOnceForAllOfItAndItsParts) {
+// The provider of an LXImage may decode a file for each call.
+TEST(Providers, OfALargeImageAreAskedOnceForAllOfItAndItsParts) {
   constexpr size_t kWide = 2100, kHigh = 1100;
   std::vector<Pixel> stored(kWide * kHigh);
   for (size_t i = 0; i < stored.size(); i++)
@@ -143,8 +143,8 @@ TEST(Providers, OfALargePictureAreAskedOnceForAllOfItAndItsParts) {
   EXPECT_EQ(asked, 1);
 }
 
-// As if all of the picture had been there: the same pixels are joined, whichever way it is turned.
-TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
+// Downscaling must average the same pixels as without tiles, whatever the transform.
+TEST(Providers, AreReadTileByTileForDownscaling) {
   constexpr size_t kWide = 1126, kHigh = 843, kTile = 200, kTiles = 6 * 5;
   const struct {
     VLFormat format;
@@ -160,7 +160,7 @@ TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
       asked++;
       for (size_t row = 0; row < height; row++)
         for (size_t column = 0; column < width; column++) {
-          // Lines, whose mean light differs from their mean value.
+          // Lines, because the average of their light differs from the average of their sRGB values.
           const size_t left = x + column, top = y + row;
           const int alpha = top / 64 % 2 ? c.clear : 255;
           const auto value = [&](size_t v) { return static_cast<uint8_t>(static_cast<int>(v) * alpha / 255); };
@@ -182,8 +182,8 @@ TEST(Providers, AreReadTileByTileWhereTheyAreDrawnSmall) {
   }
 }
 
-// Where a map has nothing, it writes nothing.
-TEST(Providers, LeaveClearWhatTheyDoNotWrite) {
+// The provider of a map may write nothing where the map is empty.
+TEST(Providers, LeaveUnwrittenPixelsTransparent) {
   constexpr size_t kTile = 50;
   const auto isThere = [](size_t x, size_t y) { return (x / kTile + y / kTile) % 2 == 0; };
   const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t y, size_t, size_t height) {
@@ -198,7 +198,7 @@ TEST(Providers, LeaveClearWhatTheyDoNotWrite) {
     }
 }
 
-TEST(Providers, OfMapsThatNoCacheHoldsAreAskedOnceForAllViews) {
+TEST(Providers, OfMapsLargerThanTheCacheAreAskedOnceForAllViews) {
   std::atomic<size_t> asked = 0;
   const auto write = [&](void* memory, size_t rowBytes, size_t, size_t, size_t, size_t height) {
     asked++;
@@ -214,7 +214,7 @@ TEST(Providers, OfMapsThatNoCacheHoldsAreAskedOnceForAllViews) {
   EXPECT_EQ(asked, 18u * 17u);
 }
 
-TEST(Providers, OfMapsAsLargeAsTheyGetAreSeenFromAfar) {
+TEST(Providers, OfTheLargestMapsCanBeDownscaled) {
   constexpr size_t kSide = 16'777'216, kTile = 512;
   std::atomic<size_t> asked = 0;
   const auto write = [&](void* memory, size_t rowBytes, size_t x, size_t, size_t, size_t height) {
@@ -230,7 +230,7 @@ TEST(Providers, OfMapsAsLargeAsTheyGetAreSeenFromAfar) {
   EXPECT_LT(asked, 500u);
 }
 
-TEST(Providers, OfOneTileThatNoMemoryHoldsSayWhatHelps) {
+TEST(Providers, OfATileLargerThanMemoryLogWhichOptionHelps) {
   const auto write = [](void*, size_t, size_t, size_t, size_t, size_t) { FAIL(); };
   const auto map = VLImage::withImageProvider(write, 16'777'216, 16'777'216, kVLFormatRGBA8, sRGB());
   for (const auto& context : contexts()) {
@@ -288,7 +288,7 @@ TEST(Providers, ThatThrowFailTheirRenderAndAreAskedAgain) {
       }
 }
 
-// Two pixels share their chroma: no tile ends between them, whatever was asked for.
+// Two neighbouring pixels share their chroma. So no tile may end between them, whatever the requested tile size.
 TEST(Providers, DeliverInterleavedChromaInTiles) {
   const auto image = [](const Ref<BWDictionary>& options) {
     const auto write = [](void* memory, size_t rowBytes, size_t x, size_t y, size_t width, size_t height) {

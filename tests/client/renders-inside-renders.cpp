@@ -1,4 +1,4 @@
-// Providers and processors that use contexts themselves. No call waits for the render that waits for it.
+// Providers and processors that use contexts themselves. Calls that would deadlock fail.
 #include <barrier>
 #include <latch>
 #include <thread>
@@ -23,7 +23,7 @@ class Provider final : public VLImageProvider {
   const Call call_;
 };
 
-// White pictures that make the call while they are rendered.
+// Return white images that make the call while they are rendered.
 Ref<VLImage> provided(const Call& call) {
   return VLImage::imageWithImageProvider(make<Provider>(call), 8, 8, kVLFormatRGBA8, sRGB());
 }
@@ -55,7 +55,7 @@ TEST(InsideARender, ItsContextRefusesAndOthersWork) {
                   std::string::npos);
         context->clearCaches();
         EXPECT_FALSE(errorOfRender(*VLContext::context(), provided([] {})));
-        // However far outside the render is.
+        // The same if the render of another context is in between.
         errorOfRender(*VLContext::context(), picture([&] { EXPECT_TRUE(errorOfRender(*context, provided([] {}))); }));
       });
       EXPECT_EQ(pixelsOf(image, kAll, context)[9], (Pixel{255, 255, 255, 255}));
@@ -87,8 +87,8 @@ TEST(InsideARender, AProvidersOwnImageIsRefused) {
   EXPECT_FALSE(errorOfRender(*contexts()[0], image));
 }
 
-// Whoever was refused a tile has gone on, and so has all that the tile's provider would be called with.
-TEST(InsideARender, NobodyMakesARefusedTileLater) {
+// After a render has failed, its caller may destroy what the provider uses. So the provider must not be called later.
+TEST(InsideARender, ARefusedTileIsntRenderedLater) {
   const auto outer = VLContext::context(), inner = VLContext::context();
   std::latch begun(1), held(1);
   std::atomic<int> tiles[2] = {};
@@ -114,8 +114,8 @@ TEST(InsideARender, NobodyMakesARefusedTileLater) {
   EXPECT_EQ(tiles[1], 0);
 }
 
-// As when a document is closed because its picture can't be had.
-TEST(InsideARender, NobodyElseNeedsToKeepTheContextAndTheImage) {
+// For example, a document is closed because its image can't be loaded.
+TEST(InsideARender, TheContextAndTheImageMayBeReleased) {
   for (const bool software : {false, true})
     for (const auto picture : {provided, processed}) {
       auto context = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, software ? 2 : 0}});
@@ -126,8 +126,8 @@ TEST(InsideARender, NobodyElseNeedsToKeepTheContextAndTheImage) {
     }
 }
 
-TEST(InsideARender, NobodyElseNeedsToKeepTheDestination) {
-  // It makes luma and chroma of pixels that it has rendered elsewhere.
+TEST(InsideARender, TheDestinationMayBeReleased) {
+  // The software context renders to temporary pixels, and converts these to luma and chroma at the end.
   const auto software = VLContext::contextWithOptions({{kVLContextUseSoftwareRenderer, 2}});
   const auto frame = DQPixelBufferCreate(8, 8, '420f');
   auto destination = VLRenderDestination::withPixelBuffer(frame);
@@ -137,7 +137,7 @@ TEST(InsideARender, NobodyElseNeedsToKeepTheDestination) {
   EXPECT_EQ(pixelAt(VLImage::imageWithDQPixelBuffer(frame), 1, 1), (Pixel{255, 255, 255, 255}));
 }
 
-TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
+TEST(InsideARender, AnotherFileCanBeEncoded) {
   for (const auto& context : contexts())
     for (const auto picture : {provided, processed}) {
       const auto tiff = [&](const Ref<VLImage>& image) {
@@ -150,8 +150,8 @@ TEST(InsideARender, AFileIsMadeWhileAnotherIs) {
     }
 }
 
-// Archives, detectors, adjustments and more share a few, which a provider can't know.
-TEST(InsideARender, TheLibrarysOwnContextsServeAProviderAndWhomItWaitsFor) {
+// Archives, detectors and automatic adjustment share a few contexts, which a provider can't know.
+TEST(InsideARender, TheLibrarysOwnContextsServeAProviderAndItsThreads) {
   const auto alone = bwArchivedData(provided([] {}));
   for (const auto picture : {provided, processed})
     for (const bool onOtherThread : {false, true}) {

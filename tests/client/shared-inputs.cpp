@@ -1,7 +1,7 @@
-// One picture that a program reads in several ways.
+// An image that a compiled program reads with different sampling at the same time.
 #include "client.h"
 
-TEST(SharedInput, IsSampledAsEachOfItsReadersAsks) {
+TEST(SharedInput, IsSampledAsEachReaderRequests) {
   const float ramp[] = {0, 0, 0, 1, 1, 1, 1, 1, 0, 0, 0, 1, 1, 1, 1, 1};
   const auto source = VLImage::imageWithBitmapData(BWData::withBytes(ramp, sizeof ramp), sizeof ramp, {4, 1},
                                                    kVLFormatRGBAf, Ref<LXColorSpace>());

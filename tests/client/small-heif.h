@@ -1,9 +1,9 @@
-// HEIF files that hold one small picture many times over.
+// HEIF files with many copies of a small image.
 #pragma once
 #include "client.h"
 
-// So many of them, which share a profile; with levels, the file is a picture of tiles, two by two, each of which is
-// made of such tiles again.
+// Returns a file with this many copies, which share a colour profile. With `levels`, the file's main image is a grid of
+// 2 × 2 tiles, which are such grids themselves, down to the copies.
 inline Ref<BWData> heifOfCopies(uint32_t copies, uint32_t levels, size_t profileBytes) {
   using namespace std::string_literals;
   constexpr uint32_t kSide = 64, kHEVC = 1, kProfile = 2, kSizes = 3;

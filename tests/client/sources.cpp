@@ -1,4 +1,4 @@
-// Surfaces, video buffers, depth, mattes and text as a client makes them, and pictures made step by step.
+// Surfaces, video buffers, depth, mattes and text that applications create, and accumulators.
 #include <cstring>
 #include <latch>
 #include <stdexcept>
@@ -52,8 +52,9 @@ TEST(VideoBuffers, AreReadAsTheirTagsSay) {
   EXPECT_TRUE(log.has("failed because the type of buffer is not yet supported."));
 }
 
-// Half of the noise around black lies below it. Mixed with the other half it must not count more than that.
-TEST(VideoBuffers, StayAsBrightAsTheirNoiseWhenTheyAreShownSmall) {
+// Half of the noise around black is darker than black. If downscaling clipped it first, the average would be too
+// bright.
+TEST(VideoBuffers, KeepTheBrightnessOfNoiseWhenDownscaled) {
   const auto night = buffer('420v', {9, 128});
   night->setAttachment(kDQImageBufferColorPrimariesKey, kDQImageBufferColorPrimaries_ITU_R_709_2);
   night->setAttachment(kDQImageBufferTransferFunctionKey, kDQImageBufferTransferFunction_ITU_R_709_2);
@@ -68,7 +69,7 @@ TEST(VideoBuffers, StayAsBrightAsTheirNoiseWhenTheyAreShownSmall) {
   EXPECT_NEAR(pixelAt(small, 1, 1)[0], 23, 2);
 }
 
-// The last row and column share their chroma with no others, which the edge repeats as they look.
+// The last row and column have chroma samples of their own. Clamping must repeat the colours of these pixels.
 TEST(VideoBuffers, OfOddSizesRepeatTheirOutermostPixels) {
   const auto video = DQPixelBufferCreate(7, 5, '420f');
   PlexaLock(video->plexa(), 0);
@@ -97,7 +98,7 @@ Ref<BWDictionary> calibrationValues() {
           {kRQCameraCalibrationLensDistortionLookupTable, BWData::withBytes(table, sizeof table)}};
 }
 
-TEST(CameraCalibration, IsMadeOfSoundValuesOnly) {
+TEST(CameraCalibration, AcceptsOnlyValidValues) {
   const auto c = RQFDepthCameraCalibrationDataInitWithDictionary(calibrationValues());
   EXPECT_EQ(RQCameraCalibrationDataIntrinsicMatrix(c)[2], (std::array<float, 4>{2016, 1512, 1, 0}));
   EXPECT_EQ(RQCameraCalibrationDataExtrinsicMatrix(c)[3], (std::array<float, 4>{-12.5, 0, 0.25, 0}));
@@ -122,7 +123,7 @@ TEST(CameraCalibration, IsMadeOfSoundValuesOnly) {
   }
 }
 
-TEST(CameraCalibration, GoesWithItsDepthThroughFiles) {
+TEST(CameraCalibration, IsStoredInFilesWithTheDepthMap) {
   const auto calibration = RQFDepthCameraCalibrationDataInitWithDictionary(calibrationValues());
   const auto depth = make<RQDepthData>(buffer(kRQDepthDataTypeDisparityFloat16, {0x38}), nullptr, calibration);
   std::string kind;
@@ -131,14 +132,14 @@ TEST(CameraCalibration, GoesWithItsDepthThroughFiles) {
     const auto image = VLImage::imageWithData(photo(type, nullptr, kind, info), {{kVLImageAuxiliaryDepth, true}});
     EXPECT_EQ(RQFDepthDataType(image->depthData()), kRQDepthDataTypeDepthFloat16) << type;
     EXPECT_TRUE(calibration->isEqual(*RQFDepthCameraCalibrationData(image->depthData()))) << type;
-    // A map of one value has no range to be scaled to.
+    // A map with a single value isn't scaled to its range.
     float metres[4];
     contexts()[0]->render(image, metres, sizeof metres, {4, 4, 1, 1}, kVLFormatRGBAf, nullptr);
     EXPECT_NEAR(metres[0], 1 / 0.52734, 0.005) << type;
   }
 }
 
-TEST(GainMaps, OfACameraTakeTheirStrengthFromItsNotesInTheFile) {
+TEST(GainMaps, OfACameraTakeTheirHeadroomFromItsMakerNotes) {
   const auto version = LXImageMetadataCreateWithValues("http://gain/", "HDRGainMap", {{"HDRGainMapVersion", "65536"}});
   const auto info = RQPortraitEffectsMatteDictionaryRepresentation(
       make<RQPortraitEffectsMatte>("", buffer('L008', {255}), version), nullptr);
@@ -164,7 +165,7 @@ TEST(Mattes, BecomeImagesThatKeepThem) {
   EXPECT_EQ(RQSemanticSegmentationMatteDataType(matte), uint32_t{'L008'});
 }
 
-// Pictures of the 2-D graphics layer that have their bytes at hand, as what was baked or drawn.
+// LXImages whose bytes are in memory, such as rendered or drawn ones.
 TEST(LXImages, CanBeFilteredLikeOtherSources) {
   constexpr LXRect kAll{0, 0, 40, 30}, kPart{8, 4, 24, 16};
   const auto drawn = VLFilter::filterWithName("VLRandomGenerator")->outputImage()->imageByCroppingToRect(kAll);
@@ -194,8 +195,8 @@ TEST(LXImages, CanBeFilteredLikeOtherSources) {
   }
 }
 
-// A picture without filters is read in place.
-TEST(LXImages, FailARenderWithWhatTheirProviderThrows) {
+// Without a filter, the provider's bytes are read in place.
+TEST(LXImages, FailARenderWithTheErrorOfTheirProvider) {
   const std::vector<Pixel> white(20 * 10, Pixel{255, 255, 255, 255});
   for (const auto& context : contexts())
     for (const bool lendsBytes : {false, true})
@@ -245,14 +246,14 @@ TEST(Text, IsDrawnInItsColourInEveryKindOfFormat) {
   }
 }
 
-TEST(Choices, KnowThreeKindsOfContext) {
+TEST(ImagesForContexts, DependOnTheKindOfContext) {
   const auto image =
       VLImage::imageForRenderingWithQuarnContext(VLImage::redImage(), VLImage::greenImage(), VLImage::blueImage());
   EXPECT_EQ(pixelsOf(image, {0, 0, 1, 1}, contexts()[0])[0], (Pixel{255, 0, 0, 255}));
   EXPECT_EQ(pixelsOf(image, {0, 0, 1, 1}, contexts()[1])[0], (Pixel{0, 0, 255, 255}));
 }
 
-TEST(Accumulator, GivesBackTheColoursThatItGot) {
+TEST(Accumulator, KeepsColors) {
   const auto gray = VLImage::imageWithDQPixelBuffer(buffer('L008', {100}));
   for (const auto& space : {Ref<LXColorSpace>(), sRGB(), LXColorSpaceCreateWithName(kLXColorSpaceLinearDisplayP3)})
     for (const VLFormat format : {kVLFormatBGRA8, kVLFormatRGBAh}) {
@@ -262,7 +263,7 @@ TEST(Accumulator, GivesBackTheColoursThatItGot) {
     }
 }
 
-// Each image is held over the next stroke, so the picture goes back and forth between two buffers.
+// Each image is still in use during the next stroke, so the accumulator alternates between two buffers.
 TEST(Accumulator, KeepsEveryStrokeWhileItsImagesAreShown) {
   const LXRect all{-5, 7, 12, 12};
   const auto store = VLImageAccumulator::imageAccumulatorWithExtent(all, kVLFormatBGRA8, sRGB());
@@ -278,8 +279,8 @@ TEST(Accumulator, KeepsEveryStrokeWhileItsImagesAreShown) {
   }
 }
 
-// As a brush that smudges does.
-TEST(Accumulator, ShowsAnUpdateWhatWasThereBefore) {
+// A smudging brush reads the image that it changes.
+TEST(Accumulator, ShowsAnUpdateTheImageBeforeIt) {
   constexpr LXRect kAll{0, 0, 16, 16};
   const auto store = VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB());
   Pixel seen{};
@@ -294,7 +295,7 @@ TEST(Accumulator, ShowsAnUpdateWhatWasThereBefore) {
   EXPECT_EQ(seen, (Pixel{255, 0, 0, 255}));
 }
 
-TEST(Accumulator, MayReadOneThatReadsIt) {
+TEST(Accumulator, MayReadAnotherThatReadsIt) {
   constexpr LXRect kAll{0, 0, 16, 16};
   const std::array stores{VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB()),
                           VLImageAccumulator::imageAccumulatorWithExtent(kAll, kVLFormatBGRA8, sRGB())};

@@ -7,7 +7,7 @@
 
 namespace {
 
-// What must compile, and what must not.
+// Calls that must compile, and calls that must not.
 #define COMPILES(filter, call) \
   []<class F>(F*) { return requires(F f) { f.call; }; }(static_cast<decltype(filter())*>(nullptr))
 static_assert(COMPILES(gaussianBlurFilter, setRadius(12)));
@@ -22,7 +22,7 @@ static_assert(COMPILES(perspectiveCorrectionFilter, setCrop(false)));
 static_assert(!COMPILES(perspectiveCorrectionFilter, setCrop("no")));
 static_assert(!std::is_assignable_v<decltype(gaussianBlurFilter())&, decltype(sepiaToneFilter())>);
 
-// The class that a filter declares for an input of the type; none where any object will do.
+// Returns the class that a filter declares for an input of this type, or null if it accepts any object.
 template <class T>
 const char* classOf() {
   if constexpr (std::is_arithmetic_v<T>)
@@ -48,7 +48,7 @@ Row rowOf(const char* name, const VLTypedFilter<P...>& filter) {
   return {name, filter, {{P<F>::key, classOf<typename P<F>::ValueType>()}...}};
 }
 
-TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
+TEST(TypedFilters, MatchTheNamesAndInputsOfTheirFilters) {
   const Row rows[] = {
 #define VL_BUILTIN(constructor, name, ...) rowOf(name, constructor()),
 #include <Velorin/VLFilterBuiltinsTable.h>
@@ -70,7 +70,7 @@ TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
   EXPECT_EQ(names.size(), 233u);
 }
 
-// Stores the value as that object, reads it back, and reads the fallback from nil and from a text.
+// Sets the value, and expects the filter to store it as `stored`. Nil and a text must read as `fallback`.
 #define EXPECT_ACCESSORS(constructor, getter, setter, key, value, stored, fallback) \
   {                                                                                 \
     const auto filter = constructor();                                              \
@@ -83,7 +83,7 @@ TEST(TypedFilters, EachMakesItsFilterWhichHasTheInputsOfItsRow) {
     }                                                                               \
   }
 
-TEST(TypedFilters, ValuesStandUnderTheirKeysAndOthersReadAsTheDefaultOfTheType) {
+TEST(TypedFilters, StoreValuesAndReadOtherTypesAsTheDefault) {
   const LXPoint point{3, 4};
   const LXRect rect{1, 2, 30, 40};
   const LXAffineTransform transform{1, 2, 3, 4, 5, 6};
@@ -124,13 +124,13 @@ TEST(TypedFilters, Render) {
   EXPECT_EQ(pixelAt(invert->outputImage(), 0, 0), (Pixel{0, 255, 255, 255}));
 }
 
-class CodeOfAClient : public VLFilter {
-  VL_FILTER(CodeOfAClient, VLFilter)
+class ApplicationsCodeGenerator : public VLFilter {
+  VL_FILTER(ApplicationsCodeGenerator, VLFilter)
   VL_INPUT(BWData, inputMessage);
   VL_INPUT(BWString, inputCorrectionLevel);
 };
 
-TEST(TypedFilters, TakeWhatIsRegisteredUnderTheirNames) {
+TEST(TypedFilters, UseTheFiltersRegisteredUnderTheirNames) {
   VLFilter::registerFilterName("VLQRCodeGenerator", [](std::string_view) { return Ref<VLFilter>(); });
   const auto missing = QRCodeGenerator();
   missing.setCorrectionLevel("H");
@@ -138,7 +138,7 @@ TEST(TypedFilters, TakeWhatIsRegisteredUnderTheirNames) {
   EXPECT_FALSE(missing.correctionLevel());
   EXPECT_FALSE(missing->outputImage());
 
-  VLFilter::registerFilterName("VLQRCodeGenerator", [](std::string_view) { return make<CodeOfAClient>(); });
+  VLFilter::registerFilterName("VLQRCodeGenerator", [](std::string_view) { return make<ApplicationsCodeGenerator>(); });
   const auto supplied = QRCodeGenerator();
   VLFilter::unregisterFilterName("VLQRCodeGenerator");
   supplied.setCorrectionLevel("H");

@@ -26,7 +26,7 @@ TEST(PortraitBundle, ItsClassesRenderTheVersionsThatItKnows) {
   EXPECT_EQ(pixelAt(effect->outputImage(), 4, 4), (Pixel{255, 255, 255, 255}));
 }
 
-TEST(PortraitBundle, SeesNoBlueWithoutTheBestHairAndNeedNotWorkInSteps) {
+TEST(PortraitBundle, GetsNoBlueWithoutTheBestHairQualityAndMayLackClassesForSteps) {
   const Ref<BWDictionary> inputs = {
       {"inputBlurMap", photo()}, {"inputBestHairQuality", false}, {"inputAuxDataMetadata", version6}};
   EXPECT_EQ(pixelAt(photo()->imageByApplyingFilter("VLDepthEffectApplyBlurMap", inputs), 4, 4),

@@ -1,5 +1,5 @@
-// What a client meets where the modules for TIFF files, drawing, vision, codes, text and OpenGL are missing or damaged,
-// and that for HEIF files is of another build. The compiler is there, or damaged like the others.
+// What applications get if the modules for TIFF files, drawing, vision, codes, text and OpenGL are missing or damaged.
+// The module for HEIF files is from another build. The compiler works, or is damaged like the others.
 #include "client.h"
 #include "showcase/showcase.h"
 #include "support/log-capture.h"
@@ -27,7 +27,7 @@ TEST(WithoutModules, TheirFilesAreNeitherReadNorWritten) {
   EXPECT_FALSE(image->TIFFRepresentation());
 }
 
-TEST(WithoutModules, CamerasFilesAreNotTakenForTheirPreviews) {
+TEST(WithoutModules, RAWFilesAreNotReadAsTheirPreviews) {
   constexpr std::string_view withDNGVersion("II*\0\x8\0\0\0\x1\0\x12\xC6\x1\0\x4\0\0\0\x1\x4\0\0\0\0\0\0", 26);
   for (const auto& [bytes, code] :
        {std::pair{withDNGVersion, kLXImageErrorMissingModule}, {"some words", kLXImageErrorUnknownType}}) {
@@ -38,7 +38,7 @@ TEST(WithoutModules, CamerasFilesAreNotTakenForTheirPreviews) {
   }
 }
 
-TEST(WithoutModules, PicturesOfAnySizeAreRendered) {
+TEST(WithoutModules, ImagesOfAnySizeAreRendered) {
   const auto twirled = VLFilter::filterWithName("VLCheckerboardGenerator")
                            ->outputImage()
                            ->imageByApplyingFilter("VLTwirlDistortion", {{"inputRadius", 400}})
@@ -108,7 +108,7 @@ TEST(WithoutModules, ThereIsNoTextDetectorAndNoModel) {
   EXPECT_EQ(error->code(), kNQErrorMissingModule);
 }
 
-TEST(WithoutModules, WhoeverAsksForOpenGLGetsTheSoftwareRenderer) {
+TEST(WithoutModules, TheSoftwareRendererReplacesOpenGL) {
   const LogCapture log;
   const auto context = VLContext::contextWithOptions({{kVLContextUseQuarnRenderer, false}});
   EXPECT_TRUE(log.has("Unable to load library: "));

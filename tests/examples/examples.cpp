@@ -12,7 +12,7 @@ using namespace VL::RedEye;
 
 namespace {
 
-// Of the bytes of two photos of one size.
+// Returns the mean difference of the bytes of two photos, or NaN if their sizes differ.
 double meanDifference(const Photo& a, const Photo& b) {
   if (a.bytes.size() != b.bytes.size()) return NAN;
   double sum = 0;
@@ -25,8 +25,9 @@ size_t colorsIn(const Photo& photo) {
   return std::set(pixels, pixels + photo.bytes.size() / 4).size();
 }
 
-double colorsAtTheirMost(const Photo& photo) {
-  return double(std::ranges::count(photo.bytes, 255)) - double(photo.bytes.size() / 4);  // alpha always is
+double saturatedValues(const Photo& photo) {
+  return double(std::ranges::count(photo.bytes, 255)) -
+         double(photo.bytes.size() / 4);  // without alpha, which is always 255
 }
 
 // The test of the example "red-eye" is Example.red_eye.
@@ -35,12 +36,13 @@ class Example : public testing::Test {
   Example() {
     std::filesystem::copy(showcase::photoPath(), folder / "photo.png");
 #if __has_feature(thread_sanitizer)
-    // The program that finds the names for its reports complains, also when they are suppressed.
+    // The symbolizer prints messages even if the reports are suppressed.
     setenv("TSAN_OPTIONS", "external_symbolizer_path=", true);
 #endif
   }
 
-  // Answers what it printed.
+  // Runs the example that the test is named after, and returns its output. `complains` expects messages on standard
+  // error.
   std::string run(const std::string& arguments = "", bool complains = false) const {
     std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
     std::ranges::replace(name, '_', '-');
@@ -69,7 +71,7 @@ class Example : public testing::Test {
     EXPECT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
         image, BWURL::fileURLWithPath(folder / file), kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
   }
-  // For those that draw from nothing.
+  // For examples that draw without an input image.
   void expectDrawing(const std::string& file, int width, int height) const {
     const Photo drawing = written(file);
     EXPECT_EQ(drawing.width, width);
@@ -119,7 +121,7 @@ TEST_F(Example, enhance) {
   EXPECT_LT(differenceTo("out.jpg", photo), 0.6 * before);
   run("dark.png out.jpg --keep-tones --light --tone --color=0.1");
   EXPECT_LT(differenceTo("out.jpg", photo), 0.8 * before);
-  // With room around the astronaut.
+  // A margin around the astronaut, so that there is something to crop.
   write("wide.png", photo->imageByClampingToExtent()
                         ->imageByApplyingTransform(LXAffineTransformMakeTranslation(45, 87))
                         ->imageByCroppingToRect({0, 0, 900, 800}));
@@ -185,7 +187,7 @@ TEST_F(Example, own_filter) {
   };
   EXPECT_LT(differenceTo("out.png", aged(screened, photo->extent())), 0.5);
 
-  // What is brighter than white has no room for a glow, and gets no darker by it.
+  // Colours brighter than white can't glow, and must not get darker either.
   const auto bright = VLImage::withColorR(4, 4, 4, 1)->imageByCroppingToRect({0, 0, 64, 64});
   ASSERT_TRUE(VLContext::_singletonContext()->writeOpenEXRRepresentationOfImage(
       bright, BWURL::fileURLWithPath(folder / "bright.exr")));
@@ -312,7 +314,7 @@ TEST_F(Example, recipes) {
   expectPart("keyed.jpg", left, upright);
   for (const LXRect& part : {LXRect{128, 0, 128, 200}, LXRect{0, 516, 256, 12}})
     expectPart("keyed.jpg", part, VLImage::whiteImage());
-  // Blond hair before the green screen has no greener outline on the white wall than it is itself.
+  // On the white wall, the outline of blond hair must not be greener than the hair.
   const Photo outline = partOf("keyed.jpg", {228, 240, 8, 32});
   double green = 0;
   for (size_t i = 0; i < outline.bytes.size(); i += 4)
@@ -328,10 +330,10 @@ TEST_F(Example, recipes) {
   const Photo card = partOf("balanced.jpg", {2, 2, 16, 16});
   for (size_t i = 0; i < card.bytes.size(); i += 4) EXPECT_NEAR(card.bytes[i], card.bytes[i + 2], 8);
   const auto cut = photoOf(upright->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}}));
-  EXPECT_LT(colorsAtTheirMost(written("compressed.jpg")), 0.5 * colorsAtTheirMost(cut));
+  EXPECT_LT(saturatedValues(written("compressed.jpg")), 0.5 * saturatedValues(cut));
   expectPart("compared.jpg", left, upright);
   expectPart("compared.jpg", right, upright->imageByApplyingFilter("VLSepiaTone"));
-  expectPart("cut.jpg", {136, 0, 120, 170}, VLImage::blackImage());  // is clear there
+  expectPart("cut.jpg", {136, 0, 120, 170}, VLImage::blackImage());  // transparent there
   expectPart("photo.jpg.jpg", {0, 0, 512, 256}, lying);
   for (const char* file : {"caption.jpg", "watermark.jpg", "photo.jpg.jpg"}) {
     const auto image = VLImage::imageWithContentsOfFile(folder / file);
@@ -340,11 +342,11 @@ TEST_F(Example, recipes) {
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), kLXColorSpaceDisplayP3) << file;
   }
 
-  // Taller than the photo, and clear on the right.
+  // Taller than the photo, and transparent on the right.
   write("logo.png", VLImage::whiteImage()
                         ->imageByCroppingToRect({0, 0, 20, 700})
                         ->imageByCompositingOverImage(VLImage::clearImage()->imageByCroppingToRect({0, 0, 50, 700})));
-  run("photo.png logo.png mask.png");  // has somebody in it
+  run("photo.png logo.png mask.png");  // with a person
   expectPart("logo.png.jpg", {0, 0, 50, 700}, VLImage::whiteImage());
   expectPart("mask.jpg", {0, 0, 250, 512}, photo);  // the mask is half as wide
   for (const char* file : {"caption.jpg", "watermark.jpg"})
@@ -359,7 +361,7 @@ TEST_F(Example, recipes) {
       for (size_t i = c; i < even.bytes.size(); i += 4) below += even.bytes[i] < tone;
       return double(below) / double(even.bytes.size() / 4);
     };
-    const double black = shareBelow(8);  // the darkest tone, and what JPEG made of it
+    const double black = shareBelow(8);  // the darkest tone, with JPEG's errors
     for (const double part : {0.25, 0.5, 0.75})
       EXPECT_NEAR(shareBelow(256 * part), black + (1 - black) * part, 0.04) << c;
   }
@@ -384,7 +386,7 @@ TEST_F(Example, recipes) {
   write("page.png", scan.image());
   run("page.png logo.png mask.png");
   EXPECT_LT(differenceTo("denoised.jpg", clean), 0.5 * differenceTo("page.png", clean));
-  // A line of the text is as high as it was.
+  // The lines of text are as high as before they were tilted.
   const auto inkedRows = [](const Photo& photo) {
     int rows = 0;
     for (int y = 0; y < photo.height; y++) {
@@ -397,7 +399,7 @@ TEST_F(Example, recipes) {
   EXPECT_NEAR(inkedRows(written("straight.jpg")), inkedRows(photoOf(page)), 4);
   EXPECT_GT(inkedRows(written("page.png")), inkedRows(photoOf(page)) + 10);
 
-  // Fed sideways, in gray, and marked in red.
+  // A page that was scanned sideways, in gray, with a red watermark.
   ASSERT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
       clean->imageByApplyingOrientation(6), BWURL::fileURLWithPath(folder / "page.png"), kVLFormatL8,
       LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2)));

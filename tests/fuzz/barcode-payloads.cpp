@@ -1,4 +1,4 @@
-// The payload of a QR code says a text or nothing; an archive holds a code or nothing.
+// Reading the payload of a QR code gives a text or nil. Reading an archive gives a barcode or nil.
 #include "Velorin/VLBarcodeDescriptor.h"
 #include "Velorin/VLFeature.h"
 #include "fuzz/search.h"
@@ -16,7 +16,7 @@ static void read(const Ref<VLQRCodeDescriptor>& code) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  for (const int version : {1, 10, 27})  // each counts its characters with other lengths
+  for (const int version : {1, 10, 27})  // the length of a text has a different number of bits in each
     read(VLQRCodeDescriptor::descriptorWithPayload(BWData::withBytes(data, size), version, 0, 'L'));
   const auto code = bwUnarchivedObject({&VLBarcodeDescriptor::class_, &BWData::class_}, {data, size});
   read(as<VLQRCodeDescriptor>(code));

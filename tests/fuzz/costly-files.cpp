@@ -1,5 +1,5 @@
-// Small image files that ask for much: parts of sound ones many times over, one inside the other, with sizes that lie.
-// What they may cost is up to the limits of the search:
+// Small image files that could take much time or memory. They are made from valid files by repeating and nesting parts,
+// and by changing sizes. The fuzzer's options set the limits:
 //   build/asan/bin/fuzz-costly-files -timeout=10 -rss_limit_mb=1500 -malloc_limit_mb=1000 <folder for findings>
 #include <zlib.h>
 
@@ -15,7 +15,8 @@ namespace {
 
 constexpr size_t kMostBytes = 1 << 20;
 
-// A map of 32-bit numbers, all left out: whether it is a photograph shows only in its pixels.
+// Returns a TIFF file with 32-bit integers but without data. The reader must examine the pixels to know if they are
+// colours or labels.
 std::string labels() {
   const auto longs = [](uint32_t v) {
     const auto* bytes = reinterpret_cast<const uint8_t*>(&v);
@@ -45,7 +46,7 @@ const std::vector<std::string>& soundFiles() {
   return files;
 }
 
-// One change: a part that is repeated, or a number.
+// A change to a file: it repeats a part, or overwrites a number.
 struct Step {
   uint8_t kind, length;
   uint16_t place, count;
@@ -65,7 +66,7 @@ void change(std::string& file, const Step& step) {
   }
 }
 
-// Programs refuse chunks whose check sums are wrong before they look into them.
+// Corrects the checksums of a PNG file's chunks, because decoders refuse a chunk with a wrong one before they read it.
 void sumChunks(std::string& png) {
   for (size_t at = 8, next; at + 12 <= png.size(); at = next) {
     uint32_t length;

@@ -1,4 +1,4 @@
-// The rendering parameters that a portrait carries: whatever they say, its recipe can be made and rendered.
+// The rendering parameters in a portrait's metadata. Whatever their values, the portrait can be rendered.
 #include <numeric>
 
 #include "Velorin/VLDepthBlurEffect.h"
@@ -27,7 +27,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                     {{"inputDisparityImage", noise},
                                                      {"inputMatteImage", noise},
                                                      {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}});
-  // A render takes as long as hundreds of recipes.
+  // Only some are rendered, because that takes as long as making hundreds of recipes.
   if (std::accumulate(data, data + size, 0u) % 128 == 0) renderSmall(blurred, kAll);
   return 0;
 }

@@ -1,4 +1,4 @@
-// The tags of a DNG file, read without LibRaw, which would refuse most of what a search makes of a file.
+// The tags of a DNG file, read without LibRaw, because it would refuse most of the fuzzer's files.
 #include "Codexa/RAW/DNGTags.h"
 #include "Framework/features/raw/shots.h"
 #include "fuzz/search.h"

@@ -1,4 +1,4 @@
-// Blocks of camera tags, bare or in the segments of a JPEG file: what is read can be written, and then means the same.
+// Blocks of Exif tags, alone or in the segments of a JPEG file. Tags that were read can be written, and read again.
 #include <cstdlib>
 
 #include "Codexa/JPEG/JPEGSegments.h"

@@ -1,4 +1,4 @@
-// What a gain map's XMP says, in either form, can be translated to the other, and applied.
+// The XMP of a gain map has two forms. Either can be converted to the other, and applied.
 #include "Codexa/AuxiliaryData.h"
 #include "Codexa/Metadata/GainMapXMP.h"
 #include "fuzz/search.h"

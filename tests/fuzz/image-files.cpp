@@ -1,4 +1,4 @@
-// Image files of any kind give a picture or an error.
+// Reading an image file of any kind gives an image or an error.
 #include <cstdlib>
 
 #include "Codexa/ImageSource.h"

@@ -11,7 +11,8 @@
 using namespace quill;
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  // The whole standard library costs more than most texts; these lines call into every corner of the compiler too.
+  // Compiling the whole standard library would take longer than most texts. These lines use the same parts of the
+  // compiler.
   static constexpr char library[] =
       "vec4 premultiply(vec4 s) { return vec4(s.rgb * s.a, s.a); } vec2 destCoord() { return _dc; }\n"
       "#define samplerSize(src) (samplerExtent(src).zw)\n";
@@ -21,7 +22,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   for (const Function* kernel : compiler.program().kernels()) {
     preservedBy(*kernel);
     for (Target target : {Target::OpenCL, Target::GLSL, Target::Quarn}) printFunction(*kernel, {target});
-    // What is printed must mean the same.
+    // Compiling and printing the result again must give the same text.
     const std::string text = printKernel(compiler.program(), *kernel);
     Compiler again;
     again.add(library, true);

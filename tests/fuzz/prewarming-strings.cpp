@@ -1,5 +1,5 @@
-// Prewarming strings give a filter or nil. The input is tried as the text, as its compressed bytes, and as the archive
-// within them, since no change of the outer two would get past the checksum.
+// Reading a prewarming string gives a filter or nil. It contains compressed bytes, and these contain an archive. The
+// input is tried as each of the three, because the checksum refuses most changes to the outer two.
 #include <lzma.h>
 
 #include "Basework/Formats/Base64.h"
@@ -21,7 +21,7 @@ std::vector<Ref<BWData>> samples() {
   return archives;
 }
 
-// At the lowest level: setting up the library's own takes longer than all the rest.
+// Compresses at the lowest level. The library's own function takes longer to start than everything else here.
 static std::vector<uint8_t> compressed(const uint8_t* data, size_t size) {
   std::vector<uint8_t> out(lzma_stream_buffer_bound(size));
   size_t length = 0;

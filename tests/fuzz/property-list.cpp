@@ -1,4 +1,4 @@
-// Property lists, and what is stored in them: archives and colour spaces.
+// Property lists, and the archives and colour spaces that are stored in them.
 #include <cstdlib>
 
 #include "Basework/Basework.h"

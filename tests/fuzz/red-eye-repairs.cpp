@@ -1,4 +1,4 @@
-// Red-eye repairs in a photo's XMP: whatever is read can be replayed, and stored again.
+// Red-eye repairs in a photo's XMP. All that can be read can be replayed, and stored again.
 #include "fuzz/search.h"
 #include "support/repaired-face.h"
 

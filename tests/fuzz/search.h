@@ -1,4 +1,5 @@
-// For searches whose inputs no chance would find: they begin with sound samples, and render what they have read.
+// Helpers for fuzz tests whose formats random bytes would never match. They start from valid samples, and can render
+// the result.
 #pragma once
 #include <algorithm>
 #include <filesystem>
@@ -8,10 +9,10 @@
 #include "Basework/Log.h"
 #include "support/software-context.h"
 
-// Each search defines it.
+// Each fuzz test defines this function.
 std::vector<Ref<BWData>> samples();
 
-// The samples go into the folder for findings, the first argument that is no option.
+// Writes the samples into the folder for findings, which is the first argument that isn't an option.
 extern "C" int LLVMFuzzerInitialize(int* count, char*** words) {
   BWLog::setSink([](const BWLog&, BWLog::Level, const std::string&) {});
   const auto arguments = std::span(*words, size_t(*count)).subspan(1);
@@ -23,7 +24,7 @@ extern "C" int LLVMFuzzerInitialize(int* count, char*** words) {
   return 0;
 }
 
-// By the software renderer, which has nothing to compile.
+// Renders with the software renderer, because it doesn't compile programs.
 inline void renderSmall(const Ref<VLImage>& image, const LXRect& rect) {
   static const auto& context = *new Ref<VLContext>(softwareContext({{kVLContextCacheIntermediates, false}}));
   std::vector<uint8_t> pixels(4 * size_t(rect.width * rect.height));

@@ -1,4 +1,4 @@
-// XMP: what is read is written so that it can be read again.
+// XMP that was read can be written, and read again.
 #include <cstdlib>
 
 #include "Codexa/Metadata.h"

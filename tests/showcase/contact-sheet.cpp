@@ -1,5 +1,6 @@
-// Filters at a glance, on a photo: contact-sheet [all | (<family> | <filter>)...] [<sheet.png> | <sheet.jpg>]
-// Without a choice it shows all, and without a file name it writes sheet.png.
+// Draws a contact sheet of filters, applied to a photo:
+//   contact-sheet [all | (<family> | <filter>)...] [<sheet.png> | <sheet.jpg>]
+// Without a choice it shows all filters, and without a file name it writes sheet.png.
 #include <Velorin/Velorin.h>
 
 #include <algorithm>
@@ -12,7 +13,7 @@ namespace {
 
 constexpr double kSide = 256, kGap = 6, kLabel = 18;
 
-// They have a size of their own, whatever the photo's, and their edges go on for ever.
+// Filters whose result has a fixed size, whatever the photo's, and repeats its edges infinitely.
 constexpr struct {
   std::string_view filter;
   double width, height;
@@ -24,7 +25,8 @@ Ref<VLImage> moved(const Ref<VLImage>& image, double x, double y) {
   return image->imageByApplyingTransform(LXAffineTransformMakeTranslation(x, y));
 }
 
-// What lies within the photo's frame. The few pixels of a reduction are spread over it, and small drawings enlarged.
+// Crops the image to the photo's frame. The few pixels of a reduction are stretched over the frame, and small images
+// are enlarged.
 Ref<VLImage> framed(Ref<VLImage> image, const LXRect& frame) {
   const LXRect e = image->extent();
   if (!LXRectIsEmpty(e) && std::min(e.width, e.height) <= 2)
@@ -42,7 +44,7 @@ Ref<VLImage> framed(Ref<VLImage> image, const LXRect& frame) {
       ->imageByApplyingTransform(LXAffineTransformMakeScale(kSide / frame.width, kSide / frame.height));
 }
 
-// The output of a filter, at the size of the photo if it is a map.
+// Returns the output of a filter. Maps are scaled to the size of the photo.
 Ref<VLImage> outputOf(const showcase::Line& line, const showcase::Pictures& pictures) {
   const auto image = showcase::filter(line, pictures)->outputImage();
   const auto map = std::ranges::find(kMaps, line.filter, [](const auto& m) { return m.filter; });
@@ -58,7 +60,7 @@ Ref<VLImage> label(const std::string& text) {
   return VLImage::imageWithAttributedString(string, kVLFormatRGBA8)->imageByCroppingToRect({0, 0, kSide, kLabel});
 }
 
-// A sunset, to tell from the photo in blends and transitions.
+// A sunset, which is easy to distinguish from the photo in blends and transitions.
 Ref<VLImage> otherPicture(const LXRect& frame) {
   const auto kernel = VLColorKernel::kernelWithString(R"(
     kernel vec4 sunset(float side) {
@@ -96,7 +98,7 @@ int main(int count, char** words) {
   const size_t rows = (lines.size() + columns - 1) / columns;
   const size_t width = size_t(kSide + kGap), height = size_t(kSide + kGap + kLabel), rowBytes = 4 * width * columns;
 
-  // Cell by cell, so that no filter's program holds another's.
+  // Render each cell alone, so that the filters aren't fused into one program.
   uint8_t* bytes = nullptr;
   const auto data = BWData::withLength(rowBytes * height * rows, &bytes);
   std::fill_n(bytes, rowBytes * height * rows, 255);

@@ -1,4 +1,4 @@
-// Prints docs/filters.md from what the filters say of themselves, or docs/filter-steps.md for the word "steps".
+// Prints docs/filters.md from the filters' attributes, or docs/filter-steps.md if the argument is "steps".
 // scripts/filter-reference runs it.
 #include <Velorin/Velorin.h>
 
@@ -15,7 +15,7 @@ namespace {
 
 using Names = std::vector<std::string>;
 
-// Each filter stands once, under the first of these that it belongs to.
+// Each filter is listed once, under the first of these categories that it belongs to.
 constexpr const char* kKinds[] = {
     kVLCategoryColorAdjustment,  kVLCategoryColorEffect, kVLCategoryBlur,
     kVLCategorySharpen,          kVLCategoryStylize,     kVLCategoryGeometryAdjustment,
@@ -24,7 +24,7 @@ constexpr const char* kKinds[] = {
     kVLCategoryTransition,       kVLCategoryReduction,
 };
 
-// What people look for, in their words. Filters' names become links.
+// Tasks in the words that users search for, and their solutions. Filters' names become links.
 constexpr const char* kWishes[][2] = {
     {"resize, or make a thumbnail",
      "VLLanczosScaleTransform; [recipe](recipes.md#a-thumbnail). If the image was cropped, move it to the origin "
@@ -250,7 +250,7 @@ You can apply them by their names like all others, but few are useful alone.
 constexpr const char* kUnlistedTitle = "More Filters";
 constexpr const char* kStepsTitle = "Steps";
 
-// What a chapter says before its filters.
+// The texts before the filters of a chapter.
 const std::map<std::string, const char*> kNotes = {
     {kUnlistedTitle, "These filters are in no category, so menus don't list them."},
     {VLFilter::localizedNameForCategory(kVLCategoryColorAdjustment),
@@ -284,7 +284,7 @@ files store, as other tools do, apply VLLinearToSRGBToneCurve first and VLSRGBTo
 struct Chapter {
   std::string title;
   Names filters, sheets;
-  std::string shownIn;  // the chapter with their pictures, if they are elsewhere
+  std::string shownIn;  // the chapter with their contact sheet, if it isn't in this one
 };
 
 std::string spelled(const Ref<BWObject>& value) {
@@ -314,7 +314,7 @@ std::string textOf(const BWDictionary& attributes, const char* key) {
   return attributes[key] ? attributes[key]->description() : "";
 }
 
-// The class, and what a number or a vector stands for.
+// Returns an input's class, followed by the kind of a number or a vector, such as "Distance".
 std::string typeOf(const BWDictionary& input) {
   const std::string name = textOf(input, kVLAttributeClass), type = textOf(input, kVLAttributeType);
   const std::string word = type.substr(std::min(type.size(), std::string_view("VLAttributeType").size()));
@@ -322,7 +322,7 @@ std::string typeOf(const BWDictionary& input) {
   return telling ? name + ", " + word : name;
 }
 
-// What an input is for, except where it is only the picture that any filter works on.
+// Returns an input's description, or an empty text for the usual input image.
 std::string purposeOf(const BWDictionary& attributes, const std::string& key) {
   const auto purpose = [&](const BWDictionary& all) {
     return textOf(*as<BWDictionary>(all[key]), kVLAttributeDescription);
@@ -373,7 +373,8 @@ std::vector<Chapter> chapters() {
   take(kUnlistedTitle, Names(std::begin(kUnlistedFilters), std::end(kUnlistedFilters)));
   take(kStepsTitle, Names(rest));
 
-  // A family's sheet goes where most of its filters are. A chapter without one refers to that of most of its own.
+  // A family's contact sheet is in the chapter with most of its filters. Chapters without a sheet refer to the chapter
+  // that shows most of their filters.
   std::map<std::string, std::vector<int>> counts;
   for (const showcase::Line& line : showcase::lines())
     for (size_t i = 0; i < all.size(); i++) {
@@ -392,7 +393,7 @@ std::vector<Chapter> chapters() {
   return all;
 }
 
-// The place of a heading on its page.
+// Returns the link to a heading on the same page.
 std::string anchor(std::string title) {
   for (char& c : title) c = c == ' ' ? '-' : char(std::tolower(c));
   return "#" + title;
@@ -407,7 +408,7 @@ void printChapter(const Chapter& chapter) {
   for (const std::string& name : chapter.filters) printFilter(name);
 }
 
-// With links for the names of filters, each of which must be on the page.
+// Turns the names of filters into links. Ends the program if a filter isn't on the page.
 std::string linked(const std::string& text, const Names& filters) {
   std::string all;
   for (size_t at = 0; at < text.size();) {

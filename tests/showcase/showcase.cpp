@@ -30,7 +30,7 @@ Line parse(const std::string& family, const std::string& text) {
 
 using Color = std::array<float, 4>;
 
-// Of colours over the unit square.
+// Returns an image whose colours are a function of the position in the extent, from 0 to 1.
 Ref<VLImage> drawn(const LXRect& extent, Color (*colorAt)(float x, float y)) {
   constexpr int kSide = 256;
   uint8_t* bytes = nullptr;
@@ -80,7 +80,7 @@ Ref<VLImage> pictureNamed(const std::string& name, const Pictures& pictures) {
   return nullptr;
 }
 
-// Empty when the text is no list of numbers.
+// Returns the numbers of a list, or none if the text isn't a list of numbers.
 std::vector<double> numbersOf(const std::string& text, const LXRect& extent) {
   std::vector<double> numbers;
   std::istringstream words(text);
@@ -93,7 +93,7 @@ std::vector<double> numbersOf(const std::string& text, const LXRect& extent) {
   return numbers;
 }
 
-// A lens in the middle of the photo.
+// Returns the calibration of a camera with this table of lens distortion.
 Ref<BWObject> lensWith(const std::vector<double>& table, const LXRect& extent) {
   const auto w = float(extent.width), h = float(extent.height);
   return make<RQCameraCalibrationData>(RQCameraCalibrationData::Values{

@@ -1,4 +1,4 @@
-// Filters at settings that show their effect; README.md says how they are written down.
+// Filters with settings that show their effect. README.md describes the files that list them.
 #pragma once
 #include <string>
 #include <vector>
@@ -12,20 +12,20 @@ struct Line {
   std::vector<std::pair<std::string, std::string>> settings;  // key and value, as written
 };
 const std::vector<Line>& lines();
-// Those of one filter; one without family and settings when it has none.
+// Returns the lines of a filter. If it has none, the result is one line without family and settings.
 std::vector<Line> linesOf(const std::string& filter);
 
-// Every filter class of the library, listed or not, by name.
+// Returns the names of all filter classes of the library, sorted. They needn't be in a category.
 std::vector<std::string> allFilters();
 std::string classOfInput(const VLFilter&, const std::string& key);
 
-// Two pictures with the same extent, which starts at the origin.
+// Two images with the same extent, which starts at the origin.
 struct Pictures {
   Ref<VLImage> photo, other;
 };
-// With its defaults and the pictures.
+// Returns the filter with its defaults and these images.
 Ref<VLFilter> plainFilter(const std::string& name, const Pictures&);
-// Raises for a key that the filter lacks, or a value that doesn't suit it.
+// Returns the filter with the line's settings. Throws if the filter lacks a key, or a value has the wrong type.
 Ref<VLFilter> filter(const Line&, const Pictures&);
 
 std::string photoPath();

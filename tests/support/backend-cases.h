@@ -1,10 +1,10 @@
-// What holds on every backend that compiles the texts of programs: it gives what the software renderer does. A test
-// program includes this once and names its backend:
+// Tests for every backend that compiles programs from source texts. They compare its results with the software
+// renderer's. A test program includes this file once and names its backend:
 //
 //   VL_BACKEND_CASES("OpenCL", [](const Ref<BWDictionary>& options) { return …; });
 //
-// A driver may take a second for each program, so the cases make few. With VL_TEST_ALL_FILTERS in the environment all
-// filters are compared, in place of some of each family; add VL_WORKING_FORMAT=RGBAf for those that magnify rounding.
+// A driver may take a second to compile a program, so the tests use few. Set VL_TEST_ALL_FILTERS in the environment to
+// compare all filters, not only some of each family. For filters that magnify rounding, add VL_WORKING_FORMAT=RGBAf.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -28,18 +28,18 @@ using formats::Samples;
 
 struct Backend {
   const char* name;
-  Ref<VLContext> (*context)(const Ref<BWDictionary>& options);  // the options are the callee's to change
+  Ref<VLContext> (*context)(const Ref<BWDictionary>& options);  // may change the options
 };
 inline void PrintTo(const Backend& b, std::ostream* out) { *out << b.name; }
 
-// What a driver's filtering and its steps between programs may differ by.
+// The tolerance for a driver's bilinear filtering, and for rounding between programs.
 inline constexpr double kStep = 1.5 / 255;
 
 inline Ref<BWDictionary> unmanaged(VLFormat working = kVLFormatRGBAh) {
   return {{kVLContextWorkingColorSpace, BWNull::null()}, {kVLContextWorkingFormat, working}};
 }
 
-// In floats, as it is computed.
+// Renders to floats, without clamping and colour matching.
 inline Pixels computed(const Ref<VLContext>& context, const Ref<VLImage>& image, const LXRect& rect) {
   Pixels p(size_t(rect.width), size_t(rect.height), kVLFormatRGBAf);
   const auto to = VLRenderDestination::withBitmapData(p.bytes.data(), p.width, p.height, p.rowBytes, p.format);
@@ -50,7 +50,7 @@ inline Pixels computed(const Ref<VLContext>& context, const Ref<VLImage>& image,
   return p;
 }
 
-// A formula with a threshold may differ in single pixels.
+// Some filters have a threshold, where rounding changes the result. So `singlePixels` may differ by any amount.
 inline void expectAlike(const Pixels& got, const Pixels& want, size_t singlePixels = 0, double step = kStep) {
   size_t wrong = 0;
   std::string first;
@@ -77,15 +77,14 @@ struct OnBackend : testing::TestWithParam<Backend> {
   }
 };
 
-TEST_P(OnBackend, ShowsWhatLiesFarOffAsClearlyAsTheRest) {
+TEST_P(OnBackend, RendersAsPreciselyFarFromTheOrigin) {
   constexpr LXRect kShown = kSceneAroundOrigin;
   const auto context = newContext();
   expectAlike(computed(context, sceneAround({40000, -30000}), LXRectOffset(kShown, 40000, -30000)),
               computed(context, sceneAround({}), kShown), 0, 3.0 / 255);
 }
 
-// Below an opaque pixel anything may lie.
-TEST_P(OnBackend, HidesWhatIsNoNumber) {
+TEST_P(OnBackend, HidesNaNAndInfinityBelowOpaquePixels) {
   const auto plain = [](auto color) { return floatPixels(24, 8, color).image({{kVLImageColorSpace, BWNull::null()}}); };
   const auto cover = plain([](size_t x, size_t) { return x < 12 ? RGBA{0, 0, 0, 0} : RGBA{0.2f, 0.6f, 0.4f, 1}; });
   const auto ground = plain([](size_t x, size_t) {
@@ -100,8 +99,7 @@ TEST_P(OnBackend, HidesWhatIsNoNumber) {
               }));
 }
 
-// Nor does it reach its neighbours.
-TEST_P(OnBackend, KeepsWhatIsNoNumberToItsPixel) {
+TEST_P(OnBackend, DoesntSpreadNaNAndInfinityToOtherPixels) {
   const auto odd = [](size_t x, size_t y) { return y == 3 && (x == 5 || x == 9) ? (x == 5 ? NAN : INFINITY) : 0.25f; };
   const auto plain = floatPixels(16, 8, [&](size_t x, size_t y) { return RGBA{odd(x, y), 0, 0, 1}; });
   const auto kernel =
@@ -162,7 +160,7 @@ TEST_P(FilterOnBackend, GivesWhatTheSoftwareRendererDoes) {
               LXRectIsEmpty(shown) ? 0 : size_t(shown.width * shown.height / 500));
 }
 
-// Clients' kernels.
+// Kernels of applications.
 
 TEST_P(OnBackend, TakesEveryKindOfArgument) {
   const auto color = VLColorKernel::kernelWithString(R"(
@@ -190,7 +188,7 @@ TEST_P(OnBackend, TakesEveryKindOfArgument) {
   for (const LXRect rect : {all, LXRect{7, 9, 21, 13}}) expectAsInSoftware(image, rect, context);
 }
 
-// What they leave out is clear, and nothing that the memory held before.
+// Pixels that a kernel doesn't write are transparent, whatever the memory contained before.
 TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
   const struct {
     const char *writing, *returning;
@@ -222,8 +220,8 @@ TEST_P(OnBackend, LetsKernelsWriteTheirPixels) {
   }
 }
 
-// However the picture came to be, and wherever its pixels lie in memory.
-TEST_P(OnBackend, ReadsSamplersInThePicturesCoordinates) {
+// Samplers use the image's coordinates, however the image was made, and wherever its pixels are stored.
+TEST_P(OnBackend, ReadsSamplersInTheImagesCoordinates) {
   const auto beside = VLKernel::kernelWithString(R"(
     kernel vec4 beside(sampler s) {
       return sample(s, samplerCoord(s) + vec2(1.0, 2.0)) + vec4((samplerCoord(s) - samplerOrigin(s)) / 100.0, 0.0, 0.0);
@@ -245,7 +243,7 @@ TEST_P(OnBackend, ReadsSamplersInThePicturesCoordinates) {
   }
 }
 
-// Of the four pixels whose centres are around the point, wherever it lies between them.
+// `gatherX` returns the red values of the four pixels whose centres surround the point.
 TEST_P(OnBackend, GathersThePixelsAroundAPoint) {
   const auto value = [](int x, int y) { return float(x + 16 * y) / 256; };  // y counts from the bottom
   const auto source = floatPixels(16, 16, [&](size_t x, size_t y) {
@@ -270,8 +268,8 @@ TEST_P(OnBackend, GathersThePixelsAroundAPoint) {
   }
 }
 
-// What a kernel is told of a sampler is that sampler's, whatever stands before it.
-TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
+// A kernel must get the sampler's own size and transform, though a table comes before it.
+TEST_P(OnBackend, KnowsTheSizeOfSamplersAfterATable) {
   const auto kernel = VLKernel::kernelWithString(R"(
     kernel vec4 behind(sampler2D table, sampler image) {
       return vec4(samplerSize(image) / 100.0, texture2D(table, vec2(1.5)).rg) + sample(image, samplerCoord(image)) * 0.1;
@@ -286,10 +284,10 @@ TEST_P(OnBackend, KnowsTheSamplersBehindATable) {
   const auto image = kernel->applyWithExtent(source->extent(), [](int, LXRect r) { return r; }, {table, source});
   expectAsInSoftware(image, source->extent(), newContext(unmanaged()));
   const Pixels pixels = computed(softwareContext(unmanaged()), image, source->extent());
-  EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // of 40 columns
+  EXPECT_GE(pixels.at<float>(0, 0)[0], 0.4f);  // the width of 40, divided by 100
 }
 
-// The widest textures hold a quarter of these entries.
+// The tables are four times as long as the widest texture.
 TEST_P(OnBackend, ReadsTablesOfAnyLength) {
   constexpr size_t kEntries = 65536;
   std::vector<float> curves, distances;
@@ -299,7 +297,7 @@ TEST_P(OnBackend, ReadsTablesOfAnyLength) {
     distances.push_back(place * 0.3f);
   }
   const auto context = newContext(unmanaged(kVLFormatRGBAf)), software = softwareContext(unmanaged(kVLFormatRGBAf));
-  // So dark that all of it lies between the first few hundred entries.
+  // The domain is so wide that the image uses only the first few hundred entries.
   const auto source = colors(40, 30);
   const auto curved = source->imageByApplyingFilter(
       "VLColorCurves", {{"inputCurvesData", BWData::withBytes(curves.data(), curves.size() * sizeof(float))},
@@ -312,8 +310,8 @@ TEST_P(OnBackend, ReadsTablesOfAnyLength) {
     expectAlike(computed(context, image, source->extent()), computed(software, image, source->extent()));
 }
 
-// Light in the shadows lies between the bytes of a table, and of a picture that repeats its edge.
-TEST_P(OnBackend, MixesBytesWithoutSteps) {
+// Interpolating 8-bit values of a colour cube or an enlarged image gives floats, so shadows have no banding.
+TEST_P(OnBackend, InterpolatesBytesWithoutBanding) {
   const auto ramp = floatPixels(256, 1, [](size_t x, size_t) {
                       const float light = float(x) / 256 * 4 / 255;
                       return RGBA{light, light, light, 1};
@@ -371,7 +369,7 @@ inline Ref<VLImage> recipeOfSeveralPrograms(size_t width, size_t height) {
       ->imageByCompositingOverImage(source);
 }
 
-TEST_P(OnBackend, RendersInTilesAsInOne) {
+TEST_P(OnBackend, RendersTheSameInTiles) {
   const auto image = recipeOfSeveralPrograms(500, 300);
   const auto limited = unmanaged();
   limited->set(kVLContextMemoryLimit, 1);
@@ -383,17 +381,18 @@ TEST_P(OnBackend, RendersInTilesAsInOne) {
   }
 }
 
-// A source of which only the inside is asked for doesn't fade at its edges: an enlarged one stays opaque, and the edge
-// that a crop shares with it fades once.
-TEST_P(OnBackend, FadesTheEdgesOfSourcesNoMoreThanOthers) {
+// An enlarged image stays opaque up to its edge. An edge that a crop shares with the image is antialiased once, not
+// twice.
+TEST_P(OnBackend, AntialiasesTheEdgesOfSourcesOnce) {
   const auto source = colors(40, 30), half = source->imageByCroppingToRect({0, 0, 40, 15});
   const auto context = newContext(unmanaged());
   expectAsInSoftware(source->imageByApplyingTransform({2, 0, 0, 2, 0, 0}), {0, 0, 80, 60}, context);
   expectAsInSoftware(half->imageByApplyingTransform({1, 0, 0, 1, 0.4, 0.3}), {-2, -2, 44, 20}, context);
 }
 
-// Each pixel needs both ends of a picture that is longer than the backend's textures; the device's hold it.
-TEST_P(OnBackend, ReadsLongPicturesAllOver) {
+// Each pixel reads both ends of an image that is longer than the backend's textures. The device's textures are large
+// enough.
+TEST_P(OnBackend, ReadsImagesLongerThanItsTextures) {
   constexpr double kLength = 17000;
   const auto source = colors(size_t(kLength), 3);
   const auto folded = VLKernel::kernelWithString(R"(
@@ -425,8 +424,8 @@ inline Ref<VLImage> blackAndWhiteColumns() {
                                       kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-// Half of black and half of white is half of the light, also where 8 bits hold codes.
-TEST_P(OnBackend, MixesLightInEveryWorkingFormat) {
+// The average of black and white is half of the light, also if 8-bit intermediates store sRGB values.
+TEST_P(OnBackend, InterpolatesLinearLightInEveryWorkingFormat) {
   const auto source = blackAndWhiteColumns();
   const auto between = source->imageByInsertingIntermediate()->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0});
   for (const VL::PixelFormat working : {VL::kVLFormatRGBA8, VL::kVLFormatBGRA8, VL::kVLFormatRGBAh}) {
@@ -436,8 +435,8 @@ TEST_P(OnBackend, MixesLightInEveryWorkingFormat) {
   }
 }
 
-// The same of a mask that a kernel makes in a format of its own, alone and beside another picture.
-TEST_P(OnBackend, MixesLightOfKernelsWithTheirOwnFormats) {
+// The same for a mask whose kernel has its own output format. The mask is read alone, and together with another image.
+TEST_P(OnBackend, InterpolatesLinearLightOfKernelsWithTheirOwnFormats) {
   const auto source = blackAndWhiteColumns();
   const auto lighter =
       VLColorKernel::kernelWithString("kernel vec4 lighter(__sample a, __sample b) { return max(a, 0.5 * b); }");
@@ -459,7 +458,7 @@ TEST_P(OnBackend, MixesLightOfKernelsWithTheirOwnFormats) {
   }
 }
 
-// Formats, by the kind of their samples: those of one kind share many programs.
+// Formats, grouped by the size of their samples, because formats of one size share many programs.
 
 struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {
   template <class Check>
@@ -471,7 +470,7 @@ struct FormatsOnBackend : testing::TestWithParam<std::tuple<Backend, int>> {
     });
     EXPECT_GT(count, 20);
   }
-  // Without colour matching, which would make a program of each kind of picture.
+  // Without colour matching, which would need a program for each kind of image.
   const Ref<VLContext> context = std::get<0>(GetParam()).context(unmanaged()), software = softwareContext(unmanaged());
 };
 
@@ -480,7 +479,8 @@ TEST_P(FormatsOnBackend, AreRead) {
     const Memory source(kind, format, 37, 19);
     const auto image = source.image();
     if (!image) return false;
-    // Between its pixels and beyond its edges, unless a backend may unpack them first and so mixes other numbers.
+    // The transform samples between pixels and beyond the edges. Packed formats aren't interpolated here, because a
+    // backend may unpack them first, which rounds differently.
     const bool unpacked =
         VL::format_is_ycc(format) ? VL::format_is_packed(format) : format == VL::kVLFormatRGB10WideGamut;
     const auto shown = image->imageByApplyingTransform(unpacked ? LXAffineTransform{1, 0, 0, 1, 2, 1}
@@ -498,7 +498,7 @@ TEST_P(FormatsOnBackend, AreWritten) {
   });
 }
 
-TEST_P(OnBackend, RendersPicturesIntoTheirOwnMemory) {
+TEST_P(OnBackend, RendersImagesIntoTheirOwnMemory) {
   const auto context = newContext();
   for (const Kind kind : {Kind::Bitmap, Kind::Surface})
     own_memory::expectSameInPlace(context, kind, VL::kVLFormatBGRA8, 38, 20);
@@ -506,7 +506,7 @@ TEST_P(OnBackend, RendersPicturesIntoTheirOwnMemory) {
                                 {"inverted", "upside down", "blurred"});
 }
 
-TEST_P(OnBackend, WritesInEveryWay) {
+TEST_P(OnBackend, WritesWithEveryDestinationSetting) {
   const auto context = newContext(), software = softwareContext();
   for (const formats::Way& way : formats::kWays)
     formats::expectSameWritten(context, software, Kind::Surface, VL::kVLFormatBGRA8, 37, 19, way);

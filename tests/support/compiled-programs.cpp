@@ -1,6 +1,6 @@
-// The device's compiler takes most of the tests' time, and many processes ask it for the same programs, under a
-// sanitizer as without. So what it has made stays in a folder that all builds share. The linker puts these functions
-// between the library and its compiler.
+// A cache of compiled programs, in a folder that all builds share. Without it, the device's compiler would take most of
+// the tests' time, because many processes compile the same programs. The linker makes the library call these functions,
+// which call the compiler if the cache has no result.
 #include <unistd.h>
 #include <xxhash.h>
 
@@ -26,7 +26,7 @@ static constexpr uint64_t kCompilerBuild =
 #include "compiler-build.inc"
     ;
 
-// The file that holds what is made of the bytes.
+// Returns the cache's file for the input of the compiler.
 static std::filesystem::path fileFor(const std::string& bytes) {
   const XXH128_hash_t digest = XXH3_128bits_withSeed(bytes.data(), bytes.size(), kCompilerBuild);
   char name[40];
@@ -34,7 +34,8 @@ static std::filesystem::path fileFor(const std::string& bytes) {
   return std::filesystem::path(COMPILED_PROGRAMS) / std::string(name, 2) / (name + 2);
 }
 
-// Nothing without the module that would make it: some tests take it away, or leave an empty file in its place.
+// Returns an empty text if the compiler's module is missing or empty, because some tests expect the compiler to fail
+// then.
 static std::string contentOf(const std::filesystem::path& file, const char* module) {
   std::error_code missing;
   if (std::filesystem::file_size(bwProductFile(module), missing) <= 1 || missing) return {};
@@ -43,7 +44,7 @@ static std::string contentOf(const std::filesystem::path& file, const char* modu
   return content.str();
 }
 
-// Others may read it meanwhile, or write the same.
+// Other processes may read or write the same file. So the content appears at once, by renaming.
 static void store(const std::filesystem::path& file, const std::string& content) {
   static std::atomic<int> count = 0;
   std::error_code ignored;
@@ -64,7 +65,7 @@ bool build(const Graph& graph, int level, std::string& object, std::string& mess
   return true;
 }
 
-// Messages come with libraries too, so only those without any are kept.
+// Libraries with warnings aren't stored, because the cache doesn't keep messages.
 bool compile(const Header& header, std::string_view source, std::string_view arguments, LibraryCode& library,
              std::string& messages) {
   quarn::Writer key;

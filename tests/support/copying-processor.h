@@ -1,4 +1,4 @@
-// A processor that hands its input on as it is.
+// A processor that copies its input.
 #pragma once
 #include <gtest/gtest.h>
 

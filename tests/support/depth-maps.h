@@ -1,4 +1,4 @@
-// Maps for the tests of the filters that refine them.
+// Disparity maps for tests of the filters that refine them.
 #pragma once
 #include "filters/filter-kit.h"
 #include "support/pictures.h"
@@ -21,7 +21,7 @@ inline Values redOf(const Picture& p) {
   return [p](int x, int y) { return p.at(x, y).x; };
 }
 
-// Red alone, over the image's extent, on both renderers.
+// Compares the red channel over the image's extent, on both renderers.
 inline void expectMap(const Ref<VLImage>& image, const Values& expected, float tolerance = 2e-3f) {
   ASSERT_FALSE(LXRectIsEmpty(image->extent()));
   for (const Renderer renderer : kRenderers) {
@@ -40,7 +40,7 @@ inline void expectMap(const Ref<VLImage>& image, const Values& expected, float t
 struct DiscScene {
   int width, height;
 
-  // From the rim, in heights; negative inside.
+  // Returns the distance from the disc's edge, in units of the image's height; negative inside.
   float distance(int x, int y, int columns, int rows) const {
     const float across = ((float(x) + 0.5f) / float(columns) - 0.45f) * float(width) / float(height);
     return std::hypot(across, (float(y) + 0.5f) / float(rows) - 0.55f) - 0.3f;
@@ -50,13 +50,13 @@ struct DiscScene {
       return distance(x, y, width, height) < 0 ? vec4{0.8f, 0.3f, 0.2f, 1} : vec4{0.1f, 0.2f, 0.5f, 1};
     });
   }
-  // With a rim that is so many of its pixels wide.
+  // The disc's edge is a ramp that is `rim` pixels of the map wide.
   Ref<VLImage> map(int columns, int rows, float inside = 1, float outside = 0.25f, float rim = 1) const {
     return mapOf(columns, rows, [=, *this](int x, int y) {
       return std::lerp(inside, outside, std::clamp(distance(x, y, columns, rows) * float(rows) / rim + 0.5f, 0.f, 1.f));
     });
   }
-  // The mean error of a disparity map near the rim.
+  // Returns the mean error of a disparity map near the disc's edge.
   float error(const Ref<VLImage>& map) const {
     const Picture p = whole(map);
     const int columns = int(p.rect.width), rows = int(p.rect.height);

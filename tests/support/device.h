@@ -1,4 +1,4 @@
-// What tests of contexts on the device share: textures, contexts that keep numbers as they are, a queue that stands.
+// Helpers for tests of contexts on the device: textures, options for exact results, and a queue that can be blocked.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ inline Ref<QRNTexture> newTexture(uint64_t width, uint64_t height, uint32_t form
   return device()->newTextureWithDescriptor({.pixelFormat = format, .width = width, .height = height, .usage = usage});
 }
 
-// Floats all the way, and no colour matching.
+// Options for rendering in floats, without colour matching.
 inline Ref<BWDictionary> exactOptions(const Ref<BWDictionary>& more = nullptr) {
   Ref<BWDictionary> options = {{kVLContextWorkingFormat, ::kVLFormatRGBAf},
                                {kVLContextWorkingColorSpace, Ref<BWObject>(BWNull::null())}};
@@ -25,7 +25,7 @@ inline Ref<BWDictionary> exactOptions(const Ref<BWDictionary>& more = nullptr) {
   return options;
 }
 
-// Keeps the queue from running what is committed after it, until it is opened or gone.
+// Blocks a queue: commands that are committed later run once the gate is opened or destroyed.
 class Gate {
  public:
   explicit Gate(const Ref<QRNCommandQueue>& queue) {
@@ -33,7 +33,7 @@ class Gate {
     commands->addHostCommand([opened = open_.get_future().share()] { opened.wait(); });
     commands->commit();
   }
-  // Whoever doesn't wait for the queue has gone on by then.
+  // Opens the gate after 30 ms. By then, a caller that fails to wait for the queue has continued.
   void openSoon() {
     opener_ = std::async(std::launch::async, [this] {
       std::this_thread::sleep_for(std::chrono::milliseconds(30));
@@ -46,7 +46,7 @@ class Gate {
   std::future<void> opener_;
 };
 
-// Memory of RGBA floats whose first row is y = 0, or the top one.
+// Compares RGBA floats with the expected colours. The first row in memory is y = 0, or the top row.
 inline void expectFloats(const void* memory, size_t rowBytes, int width, int height, bool topFirst,
                          const VL::Colors& expected) {
   int wrong = 0;

@@ -1,4 +1,4 @@
-// Chance that every machine repeats: the same seed gives the same throws.
+// Random numbers: the same seed gives the same numbers on every machine.
 #pragma once
 #include <cstdint>
 #include <cstdlib>
@@ -18,8 +18,8 @@ class Dice {
   std::mt19937 engine_;
 };
 
-// The seeds that a test tries. For a longer search, VELORIN_TEST_SEEDS says how many, or from which on to before which:
-// 300-400.
+// Returns the seeds that a test uses. For a longer search, set VELORIN_TEST_SEEDS to their number, or to a range such
+// as 300-400, which ends before 400.
 inline auto seeds(uint32_t usual) {
   const char* asked = std::getenv("VELORIN_TEST_SEEDS");
   const std::string_view text = asked ? asked : "";

@@ -1,4 +1,5 @@
-// A face of ellipses at any size, red pupils to paint on it or on any other, and measures of what a repair has left.
+// Draws a face of ellipses at any size, and paints red pupils on this or another face. Also measures the redness that a
+// repair has left.
 //
 //   const RedEyedFace face(120);
 //   … repair a copy of face.photo …
@@ -56,7 +57,8 @@ inline void mixInto(RGB& color, const RGB& other, double share) {
   for (size_t c = 0; c < 3; c++) color[c] += (other[c] - color[c]) * float(share);
 }
 
-// How much of the point (x, y) an ellipse around the origin covers, whose edge has that width.
+// Returns how much an ellipse around the origin covers the point (x, y), from 0 to 1. Its edge is a ramp of the given
+// width.
 inline double ellipse(double x, double y, double a, double b, double edge) {
   if (std::abs(x) > a + edge || std::abs(y) > b + edge) return 0;
   const double u = x / a, v = y / b, r = std::sqrt(u * u + v * v);
@@ -65,7 +67,7 @@ inline double ellipse(double x, double y, double a, double b, double edge) {
   return std::clamp(0.5 - outside / edge, 0.0, 1.0);
 }
 
-// Of a point as seen from the middle of the pupil.
+// Returns how much the catch light covers a point, relative to the pupil's centre.
 inline double catchLight(double x, double y, double pixel) {
   const double radius = std::max(0.011, pixel);
   return ellipse(x + 0.007, y + 0.009, radius, radius, pixel);
@@ -88,7 +90,7 @@ inline RGB faceColor(double x, double y, double pixel, double pupilDiameter) {
   return color;
 }
 
-// By 0.6 pixels, between colours that lie `stride` apart.
+// Blurs along rows if `stride` is 1, along columns if it is the width. The sigma is 0.6 pixels.
 inline void blur(std::vector<RGB>& colors, size_t stride) {
   const std::vector<RGB> sharp = colors;
   for (size_t i = stride; i + stride < colors.size(); i++)
@@ -103,7 +105,7 @@ struct FacePose {
   double pupilDiameter = 0.09;
 };
 
-// A healthy face whose eyes are `iod` pixels apart, on 3.4 × 4 times that.
+// Draws a face without red eyes. Its eyes are `iod` pixels apart, and the photo's size is 3.4 × 4 times that.
 inline DrawnFace drawFace(double iod, const FacePose& pose = {}) {
   const double angle = pose.roll * std::numbers::pi / 180, cosine = std::cos(angle), sine = std::sin(angle);
   const double origin = 1.7 * iod + 0.25;
@@ -146,10 +148,11 @@ inline DrawnFace drawFace(double iod, const FacePose& pose = {}) {
 struct RedPupil {
   double diameter = 0.09;
   RGB color{200, 30, 40};
-  double gleam = 1;  // how red the half is that a flash from the left doesn't light
+  double gleam = 1;  // the redness of the right half, which a flash from the left lights less
 };
 
-// A disc at each eye, darker at its rim, cut by the lids and with a catch-light. Answers where the discs are.
+// Paints a red disc on each eye: darker at its edge, cut by the lids, and with a catch light. Returns the discs'
+// coverage.
 inline Coverage paintRedEyes(Photo& photo, const FaceRecord& face, const RedPupil& pupil = {}) {
   Coverage coverage(photo.bytes.size() / 4);
   const double iod = distanceOfEyes(face), radius = pupil.diameter / 2, edge = std::max(0.008, 1 / iod);
@@ -173,7 +176,7 @@ inline Coverage paintRedEyes(Photo& photo, const FaceRecord& face, const RedPupi
   return coverage;
 }
 
-// By how much red exceeds the other two colours, on average under the coverage.
+// Returns by how much red exceeds the average of green and blue, as a mean over the covered pixels.
 inline double redness(const Photo& photo, const Coverage& coverage) {
   double sum = 0, weight = 0;
   for (size_t i = 0; i < coverage.size(); i++) {
@@ -192,7 +195,7 @@ struct RedEyedFace : DrawnFace {
   double rednessLeftIn(const Photo& after) const { return redness(after, pupils) / redness(photo, pupils); }
 };
 
-// How far from the nearer eye a pixel has changed by more than one step.
+// Returns the largest distance of a changed pixel from the nearer eye. Changes by a single step don't count.
 inline double reachOfChanges(const Photo& before, const Photo& after, const FaceRecord& face) {
   double reach = 0;
   for (size_t i = 0; i < before.bytes.size(); i++) {

@@ -1,4 +1,4 @@
-// Numbers that a program hands over reach their reader with all digits, as long as the passes between only copy them.
+// Data that an application passes as an image must reach a kernel exactly, if the passes in between only copy it.
 #pragma once
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-// A folder for the files of one test, gone at its end.
+// A temporary folder for one test. The destructor removes it.
 #pragma once
 #include <unistd.h>
 
@@ -13,7 +13,7 @@ struct TestFolder {
     static std::atomic<int> next{0};
     path = std::filesystem::temp_directory_path() /
            ("velorin-test-" + std::to_string(getpid()) + "-" + std::to_string(next++));
-    std::filesystem::remove_all(path);  // a process of this number may have been killed
+    std::filesystem::remove_all(path);  // an earlier process with the same ID may have been killed
     std::filesystem::create_directories(path);
   }
   ~TestFolder() { std::filesystem::remove_all(path); }

@@ -1,4 +1,4 @@
-// Memory in every pixel format, as a source and as a destination, and how two renderers' results in it are compared.
+// Images and destinations in every pixel format, and a comparison of what two renderers write to them.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -29,7 +29,7 @@ struct Plane {
   size_t length, height, rowBytes;
 };
 
-// The samples of a format, whatever they stand for, counted in its steps.
+// Compares the samples of a format, whatever their meaning. Differences are in steps of the format.
 struct Samples {
   VL::PixelFormat format;
 
@@ -57,7 +57,7 @@ struct Samples {
     for (const int shift : {0, 10, 20, 30}) most = std::max(most, apart(u >> shift & 1023, v >> shift & 1023));
     return most;
   }
-  // Always the same noise.
+  // Fills the planes with noise, which is the same each time.
   void fill(const std::vector<Plane>& planes) const {
     std::mt19937 random(1);
     for (const Plane& p : planes)
@@ -90,7 +90,8 @@ struct Samples {
 enum class Kind { Bitmap, Surface, PixelBuffer, Picture };  // the last one is only read
 inline constexpr const char* kKindNames[] = {"bitmap", "surface", "pixel buffer", "picture"};
 
-// Pixels full of noise, as a source and as a destination; nil where the library takes no such thing.
+// Noise in a pixel format, as an image and as a destination. These are nil if the library doesn't support the format
+// there.
 class Memory {
  public:
   Memory(Kind kind, VL::PixelFormat format, size_t width, size_t height)
@@ -135,7 +136,7 @@ class Memory {
   Ref<DQPixelBuffer> buffer_;
 };
 
-// Empty when it is done.
+// Returns the error's text, or an empty one.
 inline std::string render(const Ref<VLContext>& context, const Ref<VLImage>& image,
                           const Ref<VLRenderDestination>& to) {
   Ref<BWError> error;
@@ -143,7 +144,7 @@ inline std::string render(const Ref<VLContext>& context, const Ref<VLImage>& ima
   return error->localizedDescription();
 }
 
-// Neighbours differ much, and some colours are brighter than white or not opaque.
+// Neighbouring pixels differ a lot. Some are brighter than white, and some are translucent.
 inline Ref<VLImage> colors(size_t width, size_t height) {
   return floatPixels(width, height,
                      [](size_t x, size_t y) {
@@ -160,7 +161,7 @@ int forEachFormat(Check check) {
   int count = 0;
   for (const Kind kind : {Kind::Bitmap, Kind::Surface, Kind::PixelBuffer, Kind::Picture})
     for (const VL::PixelFormat format : kFormats) {
-      // The software renderer has no kernel for the one, and no surface may have the other.
+      // The software renderer has no kernel for ARGB10WideLinear. Surfaces can't have the format RGB10WideLinear.
       if (format == VL::kVLFormatARGB10WideLinear || (format == VL::kVLFormatRGB10WideLinear && kind != Kind::Bitmap))
         continue;
       SCOPED_TRACE(std::string(VL::name_for_format(format)) + " " + kKindNames[int(kind)]);
@@ -181,8 +182,8 @@ inline const Way kWays[] = {
     {"unpremultiplied", [](VLRenderDestination& d) { d.setAlphaMode(VLRenderDestination::Unpremultiplied); }},
     {"dithered", [](VLRenderDestination& d) { d.setDithered(true); }},
     {"blended", [](VLRenderDestination& d) { d.setBlendKernel(VLBlendKernel::sourceOver()); }},
-    {"a part at even places", [](VLRenderDestination& d) { d.setFlipped(false); }, {4, 2, 11, 7}},
-    {"a part at odd places", [](VLRenderDestination& d) { d.setFlipped(false); }, {3, 1, 11, 7}},
+    {"a part at even positions", [](VLRenderDestination& d) { d.setFlipped(false); }, {4, 2, 11, 7}},
+    {"a part at odd positions", [](VLRenderDestination& d) { d.setFlipped(false); }, {3, 1, 11, 7}},
 };
 
 inline bool expectSameWritten(const Ref<VLContext>& tested, const Ref<VLContext>& cpu, Kind kind,

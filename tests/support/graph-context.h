@@ -1,4 +1,4 @@
-// A context that takes part in building graphs and renders nothing. What it supports can be changed by a test.
+// A context for building render graphs, which renders nothing. Tests can change the features that it supports.
 #pragma once
 #include <set>
 

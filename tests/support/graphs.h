@@ -92,7 +92,7 @@ std::string printed(F write) {
   return stream_to_string(write)->str();
 }
 
-// A node or an image with what it reads, on one line: "crop [0 0 4 4](affine [2 0 0 2 0 0](source))".
+// Prints a node or an image with its inputs on one line: "crop [0 0 4 4](affine [2 0 0 2 0 0](source))".
 template <class T>
 std::string in_words(const T* node) {
   if (!node) return "none";

@@ -1,4 +1,4 @@
-// For long tables whose rows each compile programs, which one core does alone.
+// Checks the rows of a long table on all cores. It is for rows that each compile a program, which uses only one core.
 #pragma once
 #include <atomic>
 #include <thread>

@@ -1,5 +1,5 @@
-// Kernels that use what the kernel language has, each with the colour that it makes of kGivenColor. Every language that
-// kernels are printed in must agree with these.
+// Kernels that use all features of the kernel language, each with the colour that it returns for kGivenColor. Kernels
+// are translated into several languages, and the results must be the same in all.
 #pragma once
 #include <array>
 
@@ -9,7 +9,7 @@ inline constexpr struct LanguageCase {
   const char* text;
   std::array<float, 4> color;
 } kLanguageCases[] = {
-    // Constants of one another.
+    // Constants that use other constants.
     {"const vec3 a = vec3(1.0, 2.0, 3.0); const vec4 b = vec4(a, 4.0); const float c = b.y * 2.0;\n"
      "const mat2 m = mat2(2.0);\n"
      "kernel vec4 f(__sample s) { return b + vec4(c, m * s.rg, 0.0); }",
@@ -39,10 +39,10 @@ inline constexpr struct LanguageCase {
      "  mat3 t = mat3(mat4(1.0)); t[int(s.a)][2] = 3.0; s.ba = (t * vec3(1.0)).yz;\n"
      "  return s;\n}",
      {1.5f, 2.5f, 1, 4}},
-    // Steps, of vectors too.
+    // Increment and decrement, also of vectors.
     {"kernel vec4 f(__sample s) { vec4 t = s++; --s.rg; ivec2 i = ivec2(1); i++; return t + s * float(i.y); }",
      {0.75f, 1.5f, 4.25f, 5}},
-    // Arrays and loops of every kind; indices end at the array's ends.
+    // Arrays and loops of every kind. Indices are clamped to the array.
     {"kernel vec4 f(__sample s) {\n"
      "  float v[4]; int n = 0; do v[n] = s[n]; while (++n < 4);\n"
      "  for (int i = 0; i < 4; i++) for (int j = 3; j > i; j--) {\n"
@@ -51,7 +51,7 @@ inline constexpr struct LanguageCase {
      "  while (true) { if (v[n] > 0.6) break; n--; }\n"
      "  return vec4(v[n - 100], v[n], float(n), v[n + 100]);\n}",
      {1, 0.75f, 1, 0.25f}},
-    // They are clear at first: long ones, too, and those that a loop begins with.
+    // Arrays are initially zero, also long ones and those that a `for` declares.
     {"kernel vec4 f(__sample s) {\n"
      "  float v[400];\n"
      "  for (vec2 a[9]; a[0].x < 3.0; a[0].x += 1.0) { v[int(a[0].x) * 90] += s.a; a[5] += s.rg; s.b = a[5].y; }\n"
@@ -68,7 +68,7 @@ inline constexpr struct LanguageCase {
      "  int i = 027, k = -7; i %= 9; i <<= 2; i |= 1; i ^= 3; i &= 30; i >>= 1; k %= 4;\n"
      "  return vec4(float(i), float(k), s.ba);\n}",
      {11, -3, 0.75f, 1}},
-    // Whole numbers.
+    // Integers.
     {"kernel vec4 f(__sample s) {\n"
      "  ivec4 i = ivec4(s * 200.0); i = (i >> 4 << 4) | 1; i.x = i.x % 10; i /= 2;\n"
      "  return vec4(i.xy, (i.z * 0xFFFFFFFF) >> 1, int(s) + int(bool(s)));\n}",
@@ -84,7 +84,7 @@ inline constexpr struct LanguageCase {
     {"void parts(inout ivec4 v) { v = v.wzyx / v.x % (v & 3).y; }\n"
      "kernel vec4 f(__sample s) { ivec4 v = ivec4(s * 100.0); parts(v); return vec4(v); }",
      {0, 1, 0, 1}},
-    // They wrap around, however they are changed.
+    // Integers wrap around on overflow, whichever operator changes them.
     {"kernel vec4 f(__sample s) {\n"
      "  int m = int(s.a) * 2147483647, i = 0, a[2]; ivec2 v = ivec2(m);\n"
      "  a[i++] = m; a[0] += 2; v.x++; v.y *= 3;\n"
@@ -94,7 +94,7 @@ inline constexpr struct LanguageCase {
      "  int minus = -int(s.a), least = minus << 31, n = least; n /= minus; ivec2 v = least / ivec2(minus, 0);\n"
      "  return vec4(float(n == least), float(least % minus), float(v.x == v.y), float((ivec2(least, 9) % -4).y));\n}",
      {1, 0, 1, 1}},
-    // Vectors made of such vectors, beside operators.
+    // Vector constructors that take expressions and vectors, as operands.
     {"kernel vec4 f(__sample s) { vec4 t = vec4(s + 1.0) * 2.0; return t - vec4(s.r > 0.5 ? t : s) * vec4(-s).wxyz; }",
      {2.75f, 3.125f, 3.875f, 4.75f}},
     {"vec4 half_of(vec4 s) { return s * 0.5; }\n"
@@ -129,16 +129,16 @@ inline constexpr struct LanguageCase {
     {"kernel vec4 f(__sample s) { return vec4(compare(s.rgb * -0.0, vec3(1.0), s.rgb), compare(s.a - 2.0, 2.0, 3.0)); "
      "}",
      {0.25f, 0.5f, 0.75f, 2}},
-    // Geometry of single numbers.
+    // Geometric functions of scalars.
     {"kernel vec4 f(__sample s) { return vec4(dot(s.r, 2.0), normalize(-s.g), reflect(s.b, s.a), distance(s.r, s.a)); "
      "}",
      {0.5f, -1, -0.75f, 0.75f}},
-    // Nothing has no direction, but is a number.
+    // The direction of a zero vector is 0, not NaN.
     {"kernel vec4 f(__sample s) { return vec4(normalize(s.rg * 0.0), normalize(s.rgb - s.rgb).b, 0.0 * s.a); }",
      {0, 0, 0, 0}},
     {"kernel vec4 f(__sample s) { vec2 o = s.rg - s.rg; return vec4(atan(o.x, o.y), atan(o, o), atan(o.x, s.a)); }",
      {0, 0, 0, 0}},
-    // Negative numbers have whole powers. Anything to the power of 0 is 1.
+    // Negative numbers have integer powers. Anything to the power of 0 is 1.
     {"kernel vec4 f(__sample s) { return pow(-8.0 * s, vec4(2.0, 3.0, 0.0, -1.0)); }", {4, -64, 1, -0.125f}},
     {"kernel vec4 f(__sample s) {\n"
      "  float n = -2.0 * s.a;\n"
@@ -153,19 +153,19 @@ inline constexpr struct LanguageCase {
      "  float o = s.r - 0.25;\n"
      "  return unpremultiply(vec4(s.a / o, -s.a / o, o / o, o));\n}",
      {0, 0, 0, 0}},
-    // Ends that meet, or are the wrong way round.
+    // Limits that are equal, or in the wrong order.
     {"kernel vec4 f(__sample s) {\n"
      "  return vec4(smoothstep(s.g, 0.5, s.rb), smoothstep(s.a, 0.0, s.g), smoothstep(0.5, 0.5, s.a));\n}",
      {0, 1, 0.5f, 1}},
     {"kernel vec4 f(__sample s) { return vec4(clamp(s.rba, s.a, s.r), clamp(s.g, 1.0, -1.0)); }",
      {0.25f, 0.25f, 0.25f, -1}},
-    // Zero has a root, no sign, and lies on its own step; endless numbers are larger than any.
+    // Functions of zero, and of infinity.
     {"kernel vec4 f(__sample s) {\n"
      "  float o = s.r - 0.25;\n"
      "  return vec4(sqrt(o) + sign(o), step(o, o), min(s.a / o, 2.0), max(log(o), -3.0) + min(inversesqrt(o), "
      "1.0));\n}",
      {0, 1, 2, -2}},
-    // The curves of sRGB have no end, and light may be very bright.
+    // The sRGB curves accept infinity and very bright light.
     {"kernel vec4 f(__sample s) {\n"
      "  vec3 endless = s.aaa / (s.r - 0.25), bright = s.aaa * 1e30;\n"
      "  return vec4(linear_to_srgb(endless).r > 2.0, linear_to_srgb(-endless).g < -2.0,\n"

@@ -1,4 +1,4 @@
-// Programs for drivers to compile. Many kernels share one, since each build costs a driver a while.
+// Adds many kernels up in one program, because a driver takes long to compile each program.
 #pragma once
 #include <string>
 
@@ -60,7 +60,7 @@ class KernelSum {
   int uniforms_ = 0;
 };
 
-// One of so many programs that have all built-in kernels between them: in GLSL for the type 0, in OpenCL C for 1.
+// Returns one of several programs that together contain all built-in kernels: in GLSL for type 0, in OpenCL C for 1.
 inline std::string sumOfBuiltinKernels(size_t program, size_t programs, int type) {
   KernelSum sum;
   for (size_t i = program; i < builtin_kernels().size(); i += programs) sum.add(*builtin_kernels()[i]);

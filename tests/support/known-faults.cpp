@@ -1,5 +1,5 @@
-// Freed memory is held back briefly and not returned to the system: the compiler of programs frees a great deal. Who
-// asks for more than there is gets none, as everywhere else.
+// The device's compiler frees a lot of memory, so the quarantine is small, and freed memory isn't returned to the
+// system. Allocations that are too large return null, as without a sanitizer.
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
   return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1:allocator_may_return_null=1";
 }
@@ -9,9 +9,9 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_opt
   return "print_suppressions=0";
 }
 
-// What libraries of others do, and the sanitizers tell of.
+// Leaks in other libraries.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libx265\n"                   // a little for each HEIF picture that is written
+  return "leak:libx265\n"                   // a little for each HEIF image that is written
          "leak:libpocl\nleak:libLLVM-15\n"  // the OpenCL driver and its compiler
          "leak:g_realloc\n"                 // a path, once, when Lensfun loads its database
          "leak:libfontconfig\n";            // the fonts that a text was looked up in
@@ -20,7 +20,7 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_options() {
   return "die_after_fork=0:allocator_may_return_null=1";
 }
-// Their locks and atomics are not seen.
+// Races that the sanitizer reports because it doesn't see the locks and atomics of these libraries.
 extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
   return "race:libcairo\n"  // its pool of freed patterns, and the C library's time zone for the date of a PDF
          "race:libfontconfig\n"

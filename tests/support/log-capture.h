@@ -1,4 +1,4 @@
-// Collects what is logged while it lives: `LogCapture log; ... EXPECT_TRUE(log.has("not a number"));`
+// Collects all log messages while it exists: `LogCapture log; ... EXPECT_TRUE(log.has("not a number"));`
 #pragma once
 #include <mutex>
 #include <string>

@@ -10,7 +10,7 @@
 
 class OpenCLProgram {
  public:
-  // What the driver has against the text fails the test.
+  // Errors of the driver's compiler fail the test.
   explicit OpenCLProgram(const std::string& text) {
     const char* source = text.c_str();
     program_ = clCreateProgramWithSource(driver().context, 1, &source, nullptr, nullptr);
@@ -22,7 +22,7 @@ class OpenCLProgram {
   OpenCLProgram(const OpenCLProgram&) = delete;
   ~OpenCLProgram() { clReleaseProgram(program_); }
 
-  // What a kernel writes to its first parameter, which has four floats for each global number.
+  // Runs a kernel and returns its first parameter, a buffer with four floats for each global ID.
   template <class... A>
   std::vector<cl_float4> results(const char* name, size_t count, const A&... arguments) const {
     std::vector<cl_float4> result(count);
@@ -39,7 +39,7 @@ class OpenCLProgram {
     return result;
   }
 
-  // The one pixel of a program whose further arguments are four floats each.
+  // Runs a program for one pixel and returns this pixel. Each argument consists of four floats.
   std::array<float, 4> pixel(const char* name, std::vector<std::array<float, 4>> arguments) const {
     arguments.insert(arguments.begin(), {{0, 0, 1, 1}, {1, 0, 0, 0}, {0, 1, 0, 0}});  // the rectangle and its transform
     const cl_image_format format{CL_RGBA, CL_FLOAT};

@@ -1,4 +1,4 @@
-// Pictures that are rendered into the memory from which they are read give what they give elsewhere.
+// Rendering an image into its own memory must give the same pixels as rendering it into other memory.
 #pragma once
 #include "Velorin/VLFilterBuiltins.h"
 #include "support/formats.h"
@@ -50,7 +50,7 @@ inline const struct {
      }},
 };
 
-// The memory itself as a picture, not a copy of it. Of a bitmap it may be the part that begins at some byte.
+// Returns an image over the memory itself, not over a copy. For a bitmap, it can be a part that begins at any byte.
 struct Part {
   size_t width, height, first = 0;
 };
@@ -60,7 +60,7 @@ inline Ref<VLImage> imageOver(const Memory& m, Kind kind, VL::PixelFormat format
   return VLImage::imageWithBitmapData(BWData::withBytesNoCopy(p.base + part.first, p.rowBytes * p.height - part.first),
                                       p.rowBytes, {double(part.width), double(part.height)}, format);
 }
-// As a picture of the 2-D graphics layer that locks the memory while it is read.
+// The same as an LXImage, which locks the memory while it is read.
 inline Ref<VLImage> drawingOver(const Memory& m, Kind kind, VL::PixelFormat format, const Part& part) {
   if (m.planes.empty()) return nullptr;
   if (kind != Kind::Bitmap) return VLImage::imageWithLXImage(LXImageCreateFromPlexa(m.surface()));
@@ -78,7 +78,7 @@ inline constexpr std::pair<const char*, Ref<VLImage> (*)(const Memory&, Kind, VL
 
 using Names = std::vector<std::string_view>;
 
-// Of all recipes, unless some are named.
+// Tests all recipes, or only the named ones.
 inline bool expectSameInPlace(const Ref<VLContext>& context, Kind kind, VL::PixelFormat format, size_t width,
                               size_t height, const Names& names = {}, std::optional<Part> part = {}) {
   int count = 0;
@@ -92,7 +92,7 @@ inline bool expectSameInPlace(const Ref<VLContext>& context, Kind kind, VL::Pixe
       if (!image || !own.destination()) continue;
       EXPECT_EQ(formats::render(context, recipe.of(apart), other.destination()), "");
       EXPECT_EQ(formats::render(context, recipe.of(image), own.destination()), "");
-      // A picture in planes is stored in another way when it is read from them.
+      // Y'CbCr planes are written in another way if the image is read from them, so rounding differs.
       formats::Samples{format}.expectSame(own.planes, other.planes, VL::format_is_ycc(format) ? 1 : 0);
       ++count;
     }

@@ -1,5 +1,5 @@
-// Rendered pictures, and what they should look like: `expectPicture(image, rect, [](int x, int y) { return vec4{…};
-// })`. Whatever is rendered here is rendered by both renderers.
+// Renders images, and compares them with the expected colours, on both renderers:
+// `expectPicture(image, rect, [](int x, int y) { return vec4{…}; })`.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -49,7 +49,7 @@ inline Picture blankPicture(const LXRect& rect) {
   return {rect, make<Bitmap>(w, h, VL::kVLFormatRGBAf, true, nullptr, w * 16)};
 }
 
-// Answers why the render failed, or nothing.
+// Returns the error's text, or an empty one.
 inline std::string renderInto(const Picture& p, const Ref<Context>& context, const Ref<VLImage>& image) {
   // Bitmaps begin with their top row.
   const auto turned = image->imageByApplyingTransform({1, 0, 0, -1, 0, 2 * p.rect.y + p.rect.height});
@@ -57,10 +57,10 @@ inline std::string renderInto(const Picture& p, const Ref<Context>& context, con
   context->renderRect = p.rect;
   const auto task = image_render_to_bitmap(context, turned->_internalRepresentation(), p.rect, p.bitmap, nullptr);
   task->waitUntilCompleted();
-  return task->error() == "No need to render" ? "" : task->error();  // as where the picture isn't
+  return task->error() == "No need to render" ? "" : task->error();  // such as outside the image's extent
 }
 
-// Each picture is rendered from scratch, but by programs that were compiled for those before.
+// Renders without the intermediates of earlier renders, but with their compiled programs.
 inline Picture rendered(Renderer renderer, const Ref<VLImage>& image, const LXRect& rect,
                         PixelFormat working = VL::kVLFormatRGBAh) {
   thread_local std::map<std::pair<Renderer, PixelFormat>, Ref<Context>> contexts;
@@ -91,13 +91,13 @@ inline Differences differences(const Picture& p, const Colors& expected, float t
   return found;
 }
 
-// What the two renderers may differ by: a step of 8 bits.
+// The tolerance between the two renderers: one 8-bit step.
 inline constexpr float kRendererStep = 1.f / 255;
 inline Differences differences(const Picture& p, const Picture& other, float tolerance = kRendererStep) {
   return differences(p, [&](int x, int y) { return other.at(x, y); }, tolerance);
 }
 
-// For tests that look at pixels themselves: the GPU's picture, with which the software renderer's must agree.
+// Renders on the GPU, for tests that examine the pixels themselves. The software renderer must agree.
 inline Picture rendered(const Ref<VLImage>& image, const LXRect& rect) {
   Picture p = rendered(Renderer::GPU, image, rect);
   const Differences d = differences(p, rendered(Renderer::Software, image, rect));
@@ -113,7 +113,7 @@ inline void expectPicture(const Ref<VLImage>& image, const LXRect& rect, const C
   }
 }
 
-// An image of such colours, at the origin.
+// Returns an image with these colours, at the origin.
 inline Ref<VLImage> picture(int width, int height, const Colors& colors) {
   return VLImage::withImageProvider(
       [=](void* memory, size_t rowBytes, size_t x, size_t y, size_t w, size_t h) {

@@ -1,4 +1,4 @@
-// What reductions answer.
+// Checks the results of reductions.
 #pragma once
 #include <vector>
 
@@ -6,7 +6,7 @@
 
 namespace VL {
 
-// The image is this row of pixels at the origin, and covers nothing around it.
+// Expects the image to be this row of pixels at the origin, and transparent around it.
 inline void expectRow(const Ref<VLImage>& image, const std::vector<vec4>& row, float tolerance = 2e-3f) {
   const int count = int(row.size());
   EXPECT_EQ(image->extent(), LXRectMake(0, 0, count, 1));

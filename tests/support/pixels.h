@@ -1,4 +1,4 @@
-// Pictures of tests: memory in a format, made by a function, and rendered into by a context.
+// Pixel memory in any format. A function can compute its pixels, or a context can render into it.
 #pragma once
 #include <array>
 #include <functional>
@@ -44,7 +44,7 @@ struct Pixels {
   }
 };
 
-// Floats from a function of the column and the row from the top.
+// Returns float pixels that `f` computes from the column and the row. Rows count from the top.
 inline Pixels floatPixels(size_t w, size_t h, const std::function<RGBA(size_t x, size_t y)>& f) {
   Pixels p(w, h, kVLFormatRGBAf);
   for (size_t y = 0; y < h; ++y)

@@ -1,4 +1,4 @@
-// The three ways in which the GPU context makes a program. While a form lives, new programs are made in that way.
+// The three ways in which the GPU context makes programs. A way is used as long as the result of `use` exists.
 #pragma once
 #include "core/settings.h"
 

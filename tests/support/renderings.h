@@ -1,4 +1,4 @@
-// Recipes over a small picture, rendered by any context, and compared pixel by pixel.
+// Renders recipes over small images in any context, and compares the pixels.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@
 
 namespace VL {
 
-// A surface whose pixels a formula gives.
+// Returns a surface whose pixels have these colours.
 inline Ref<Plexa> surfaceOf(int width, int height, PixelFormat format, const std::function<vec4(int, int)>& color) {
   const Ref<Plexa> s = CreateSurface(uint64_t(width), uint64_t(height), 0, PixelFormatType_from_format(format), true);
   const auto pixels = make<BitmapSampler>(s, 0);
@@ -38,7 +38,7 @@ struct Rendering {
     return reinterpret_cast<const vec4*>(static_cast<const uint8_t*>(bitmap->pixels) + size_t(y) * bitmap->rowBytes)[x];
   }
 };
-// In 32-bit floats. The render may fail, as its task then tells.
+// Renders to 32-bit floats. If the render fails, the task has the error.
 inline Rendering tryToRender(const Ref<Context>& context, const Ref<Image>& image, const LXRect& rect) {
   Rendering r;
   const auto w = uint64_t(rect.width), h = uint64_t(rect.height);
@@ -56,7 +56,7 @@ inline Rendering renderImage(const Ref<Context>& context, const Ref<Image>& imag
   return r;
 }
 
-// Equal within the tolerance, and relative to it for large values. Reports the first pixel that differs.
+// Compares with a tolerance, which is relative for values above 1. Reports the first pixel that differs.
 inline void expectRendering(const Rendering& r, const LXRect& rect, const std::function<vec4(int, int)>& expected,
                             float tolerance, const std::string& what = "") {
   int wrong = 0;

@@ -1,4 +1,4 @@
-// The drawn face on the road that clients take: to `autoRedEyeFilterWithFeatures`, and out of a render.
+// Helpers that repair the drawn face as applications do: with `autoRedEyeFilterWithFeatures` and a render.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -17,7 +17,7 @@ inline Photo photoOf(const Ref<VLImage>& image, const Ref<VLContext>& context = 
   return photo;
 }
 
-// A client's dictionary for the hull engine.
+// Returns an application's description of a face for the hull engine.
 inline Ref<BWDictionary> faceWithContours(const FaceRecord& face) {
   const auto dictionary = make<BWDictionary>();
   const auto add = [&](const std::string& name, LXPoint p) {
@@ -35,7 +35,7 @@ inline Ref<BWDictionary> faceWithContours(const FaceRecord& face) {
   return dictionary;
 }
 
-// And one for the point engine, in an image that the transform has made of the photo.
+// Returns a description for the point engine. The transform leads from the photo to the image that is repaired.
 inline Ref<BWDictionary> faceWithEyePoints(const DrawnFace& face, const LXAffineTransform& transform = {}) {
   const auto placed = [&](LXPoint p) { return LXPointApplyAffineTransform({p.x, face.photo.height - p.y}, transform); };
   return {{"leftEye", placed(face.record.leftEye.center)}, {"rightEye", placed(face.record.rightEye.center)}};

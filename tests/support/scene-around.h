@@ -1,4 +1,4 @@
-// The same pictures laid out around any point, which makes no difference to what they look like.
+// Returns several images that are arranged around a point. Their pixels must not depend on the point.
 #pragma once
 #include "Velorin/Velorin.h"
 #include "support/pixels.h"

@@ -1,5 +1,5 @@
-// Velorin's own software renderer, which leaves nothing to another. No option leads to it for certain:
-// "software_renderer" true means OpenCL where there is a driver, and the number 2 hands large pictures to the GPU.
+// Returns a context that only uses Velorin's own software renderer. No public option ensures that: if
+// "software_renderer" is true, OpenCL renders if there is a driver; if it is 2, the GPU renders large images.
 #pragma once
 #include "Velorin/VLContext.h"
 #include "Velorin/context/context-settings.h"
@@ -15,7 +15,7 @@ inline Ref<VLContext> softwareContext(const Ref<BWDictionary>& options = nullptr
   return VLContext::_withInternalRepresentation(context, "softwareContext");
 }
 
-// That, or the context that clients get.
+// Returns the software context, or the one that applications get.
 inline Ref<VLContext> softwareOrDefault(bool software, const Ref<BWDictionary>& options = nullptr) {
   return software ? softwareContext(options) : VLContext::contextWithOptions(options);
 }

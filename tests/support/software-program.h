@@ -1,4 +1,4 @@
-// Software programs put together by hand, and bitmaps for them.
+// Programs of the software renderer that tests build by hand, and bitmaps for them.
 #pragma once
 #include <random>
 #include <vector>
@@ -29,7 +29,7 @@ struct Pixels {
   BitmapSampler sampler;
 };
 
-// A program in the making: argument slots and nodes, as the builder adds them.
+// Builds a program from argument slots and nodes.
 struct Program {
   Program() {
     arguments.resize(1);

@@ -7,7 +7,7 @@
 #include "Plexa/Plexa.h"
 #include "Velorin/Velorin.h"
 
-// The first three codes of a plane, ten bits each, or of its bytes.
+// Returns the first three samples of a plane: ten bits each if they are packed, otherwise bytes.
 inline std::array<int, 3> firstCodes(const Ref<Plexa>& surface, size_t plane, bool packed) {
   uint32_t word = 0;
   std::memcpy(&word, PlexaGetBaseAddressOfPlane(surface, plane), sizeof word);

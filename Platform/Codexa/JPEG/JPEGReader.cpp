@@ -159,7 +159,7 @@ class Decoder {
   jpeg_progress_mgr progress_{};
   jmp_buf jump_;
   bool made_ = false, ended_ = false, guessed_ = false;
-  int reason_ = 0;  // libjpeg's error code
+  int reason_ = 0;                   // libjpeg's error code
   int scan_ = 0, coefficients_ = 0;  // for repeatsItself
 };
 

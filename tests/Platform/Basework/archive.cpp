@@ -24,7 +24,7 @@ struct Point : BWObject {
 };
 BW_CLASS_IMPLEMENT(Point, BWObject)
 
-// A picture, so to speak.
+// Stored only once in an archive, however many objects refer to it. Images are stored like this.
 struct Large : BWObject {
   BW_CLASS(Large)
   Large() = default;
@@ -113,8 +113,9 @@ TEST(Archive, HoldsALargeObjectOnce) {
   EXPECT_EQ(Large::made, 1);
   EXPECT_EQ(as<Large>((*read)[0])->content->description(), large->content->description());
   EXPECT_EQ((*read)[0], (*read)[2]);
-  EXPECT_FALSE(bwUnarchivedObject({&BWArray::class_, &Point::class_}, *three)) << "refused as ever";
-  EXPECT_FALSE((*as<BWDictionary>(bwPropertyListFromData(*three)))["root"]) << "nothing for readers that know no lists";
+  EXPECT_FALSE(bwUnarchivedObject({&BWArray::class_, &Point::class_}, *three))
+      << "a class that isn't allowed is refused";
+  EXPECT_FALSE((*as<BWDictionary>(bwPropertyListFromData(*three)))["root"]) << "older versions must find no object";
 
   const auto nested = bwArchivedData(BWArray::of(other, large, other, large));
   const auto again = as<BWArray>(bwUnarchivedObject({&BWObject::class_}, *nested));
@@ -124,19 +125,19 @@ TEST(Archive, HoldsALargeObjectOnce) {
 }
 
 TEST(Archive, RefusesReferencesThatItNeverWrites) {
-  const auto place = [](int number) { return BWDictionary::of({{"$class", "$shared"}, {"$number", number}}); };
+  const auto reference = [](int number) { return BWDictionary::of({{"$class", "$shared"}, {"$number", number}}); };
   const auto large = [](const Any& content) { return BWDictionary::of({{"$class", "Large"}, {"content", content}}); };
   const struct {
     const char* what;
     Ref<BWArray> shared;
   } rows[] = {{"to nothing", BWArray::of()},
-              {"to itself", BWArray::of(large(place(0)))},
-              {"to further ones", BWArray::of(large(place(1)), large("x"))},
-              {"to what may change", BWArray::of(BWDictionary::of({{"$class", "Point"}, {"x", 1}}))},
+              {"to itself", BWArray::of(large(reference(0)))},
+              {"to a later object", BWArray::of(large(reference(1)), large("x"))},
+              {"to an object that isn't shared", BWArray::of(BWDictionary::of({{"$class", "Point"}, {"x", 1}}))},
               {"to a text", BWArray::of("x")}};
   for (const auto& row : rows) {
-    const auto data =
-        bwDataFromPropertyList(BWDictionary::of({{"$shared", row.shared}, {"$root", BWArray::of(place(0), place(0))}}));
+    const auto data = bwDataFromPropertyList(
+        BWDictionary::of({{"$shared", row.shared}, {"$root", BWArray::of(reference(0), reference(0))}}));
     Ref<BWError> error;
     Large::made = 0;
     EXPECT_FALSE(bwUnarchivedObject({&BWObject::class_}, *data, &error)) << row.what;

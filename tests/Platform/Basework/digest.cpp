@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-TEST(Digest, IsTheStandards) {
+TEST(Digest, IsMD5) {
   const auto of = [](std::string_view text) {
     return bwDigest({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
   };

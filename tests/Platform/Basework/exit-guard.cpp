@@ -3,7 +3,7 @@
 
 #include "Basework/Process/ExitGuard.h"
 
-// The first handler runs last, as the destructors of a library's objects do.
+// The handler that is registered first runs last, like the destructors of another library's static objects.
 TEST(ExitGuardDeathTest, MakesExitWaitForUsesUnderWayAndRefusesLaterOnes) {
   using Guard = BWExitGuard<class Library>;
   static std::atomic<bool> hasBegun = false, hasEnded = false;

@@ -8,7 +8,7 @@
 #include "Basework/Formats/IgnoringCase.h"
 #include "support/log-capture.h"
 
-TEST(Nil, ReadsAsNothingAndKeepsNothing) {
+TEST(Nil, ReadsAsEmptyAndLogsLostValues) {
   const LogCapture log;
   Ref<BWDictionary> none;
   none->set("a", nullptr);
@@ -22,7 +22,7 @@ TEST(Nil, ReadsAsNothingAndKeepsNothing) {
   EXPECT_EQ((*none)["a"]->doubleValue(), 0);
   EXPECT_EQ((*none)["a"]->description(), "");
   Ref<BWObject> stored(none.operator->());
-  EXPECT_FALSE(stored) << "the stand-in must not enter a reference";
+  EXPECT_FALSE(stored) << "a reference must not hold the placeholder of nil";
 }
 
 TEST(Boxing, KeepsKindAndIdentity) {
@@ -60,7 +60,7 @@ TEST(Format, SpeaksPrintfInEveryLocale) {
   std::setlocale(LC_ALL, "C");
 }
 
-// A Turkish locale has no "i" for the "I" of others.
+// In a Turkish locale, the lower case of "I" isn't "i".
 TEST(Text, IsComparedWithoutCaseInEveryLocale) {
   std::setlocale(LC_ALL, "tr_TR.UTF-8");
   EXPECT_TRUE(bwEqualIgnoringCase("Tile.PLUGIN", "tile.plugin"));
@@ -79,7 +79,7 @@ TEST(Classes, AreFoundByName) {
   EXPECT_EQ(BWClass::named("Nothing"), nullptr);
   EXPECT_THROW(make<BWNumber>()->valueForKey("x"), BWException);
 }
-// However many there are, keys are found, and keep the order in which they came.
+// Large dictionaries find their keys too, and keep them in the order of insertion.
 TEST(Dictionary, HoldsManyKeys) {
   constexpr int kCount = 1000;
   const auto key = [](int i) { return "key " + std::to_string(i); };

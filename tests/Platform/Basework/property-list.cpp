@@ -41,7 +41,7 @@ TEST(PropertyList, KeepsDataOfAnyLength) {
   EXPECT_TRUE(parsed(written->text())->isEqual(*list));
 }
 
-TEST(PropertyList, AcceptsWhatOthersWrite) {
+TEST(PropertyList, AcceptsFilesOfOtherPrograms) {
   const auto d = as<BWDictionary>(parsed(R"(<?xml version="1.0"?>
       <!DOCTYPE plist PUBLIC "-//X//DTD PLIST 1.0//EN" "http://localhost/none.dtd">
       <plist version="1.0"><!-- note --><dict><key>n</key><integer> +7 </integer><key>d</key><data>
@@ -52,7 +52,7 @@ TEST(PropertyList, AcceptsWhatOthersWrite) {
   EXPECT_EQ(as<BWArray>(parsed("<array><true/></array>"))->count(), 1u);
 }
 
-TEST(PropertyList, RefusesDamageWithAnError) {
+TEST(PropertyList, RefusesDamagedFilesWithAnError) {
   std::string deep;
   for (int i = 0; i < 100000; i++) deep += "<array>";
   const std::string cases[] = {"",

@@ -38,8 +38,8 @@ TEST(Data, GoesToAFileAndBack) {
   EXPECT_GT(BWData::withContentsOfFile("/proc/self/status")->length(), 100u) << "a file that does not tell its length";
 }
 
-// As of a document that can't be archived, or of a picture that there isn't.
-TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
+// Functions that archive a document or encode an image return nil on failure.
+TEST(Data, NilDoesntOverwriteAFile) {
   const TestFolder folder;
   const std::string path = folder.write("file", "old");
   Ref<BWError> error;
@@ -48,8 +48,9 @@ TEST(Data, ThatThereIsNotLeavesAFileAsItWas) {
   EXPECT_EQ(BWData::withContentsOfFile(path)->text(), "old");
 }
 
-// As where a shell sends all that a program writes into one file. It may have lost its name, which others may have.
-TEST(Data, GoesWhereTheHostIsInItsOwnFile) {
+// A shell may redirect all output of an application to one file, so /dev/fd/N continues at its position. If that file
+// was deleted, another one may have the name that /proc shows for it.
+TEST(Data, ContinuesAnOpenFileAtItsPosition) {
   const TestFolder folder;
   const std::string path = folder / "file", other = folder.write("file (deleted)", "other");
   const int flags = O_RDWR | O_CREAT;
@@ -67,8 +68,8 @@ TEST(Data, GoesWhereTheHostIsInItsOwnFile) {
   EXPECT_EQ(BWData::withContentsOfFile(other)->text(), "other");
 }
 
-// Where one server answers another: nobody can open a socket by its path, and this one takes only a part at once.
-TEST(Data, GoesIntoASocketOfTheHost) {
+// Sockets can't be opened by their path, and a non-blocking one takes only a part of the data at a time.
+TEST(Data, IsWrittenToAnOpenSocket) {
   int ends[2];
   ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends), 0);
   const std::string content(4 << 20, 'x');
@@ -85,8 +86,9 @@ TEST(Data, GoesIntoASocketOfTheHost) {
   EXPECT_TRUE(got == content);
 }
 
-// As daemons do that close all that they have inherited. Other threads still write messages there.
-TEST(Data, HoldsNoMessagesWhereTheHostHasClosedItsStandardFiles) {
+// Daemons close stdin, stdout and stderr. The next file that is opened gets such a number, though other threads may
+// still write messages to it.
+TEST(Data, IsntMixedWithMessagesIfStdoutIsClosed) {
   const TestFolder folder;
   const std::string path = folder / "file", content(1 << 20, 'x');
   const pid_t child = fork();
@@ -111,8 +113,8 @@ TEST(Data, HoldsNoMessagesWhereTheHostHasClosedItsStandardFiles) {
   EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 7) << status;
 }
 
-// One that its user may write into, in a folder that takes no new ones.
-TEST(Data, GoesIntoAFileThatCanNotBeReplaced) {
+// The file is writable, but its folder isn't, so a temporary file can't replace it.
+TEST(Data, OverwritesAFileThatCanNotBeReplaced) {
   namespace fs = std::filesystem;
   const TestFolder folder;
   const std::string path = folder.write("file", "old");
@@ -129,7 +131,7 @@ TEST(Data, GoesIntoAFileThatCanNotBeReplaced) {
   fs::permissions(folder.path, fs::perms(0755));
 }
 
-TEST(Data, TakesNoProtectedFilesPlace) {
+TEST(Data, DoesntReplaceAReadOnlyFile) {
   namespace fs = std::filesystem;
   const TestFolder folder;
   const std::string path = folder.write("file", "old");
@@ -144,7 +146,7 @@ TEST(Data, TakesNoProtectedFilesPlace) {
   ASSERT_EQ(seteuid(user), 0);
 }
 
-TEST(Data, LeavesAFileWhatItWas) {
+TEST(Data, KeepsPermissionsSymbolicLinksAndPipes) {
   namespace fs = std::filesystem;
   const TestFolder folder;
   const auto save = [](const std::string& path) { return BWData::withBytes("new", 3)->writeToFile(path); };
@@ -180,12 +182,12 @@ TEST(Data, LeavesAFileWhatItWas) {
   EXPECT_FALSE(save(folder / "far"));
 }
 
-// Killed while it writes, a process leaves neither half a file nor one under another name.
-TEST(Data, LeavesNothingOfAFileThatIsNeverWhole) {
+// A process that is killed while it writes leaves neither an incomplete file nor a temporary one.
+TEST(Data, LeavesNoIncompleteFile) {
   const TestFolder folder;
   const std::string path = folder.write("file", "old");
   if (const int unnamed = open(folder.path.c_str(), O_WRONLY | O_TMPFILE, 0600); unnamed < 0)
-    GTEST_SKIP() << "The file system has no files without names.";
+    GTEST_SKIP() << "The file system doesn't support O_TMPFILE.";
   else
     close(unnamed);
   constexpr size_t kMost = 1 << 20;
@@ -195,7 +197,7 @@ TEST(Data, LeavesNothingOfAFileThatIsNeverWhole) {
   if (child == 0) {
     const rlimit none{0, 0}, most{kMost, kMost};
     setrlimit(RLIMIT_CORE, &none);
-    setrlimit(RLIMIT_FSIZE, &most);  // the signal for more ends the process
+    setrlimit(RLIMIT_FSIZE, &most);  // a larger file ends the process with SIGXFSZ
     data->writeToFile(path);
     _exit(0);
   }
@@ -217,7 +219,7 @@ TEST(Data, PartsKeepTheWholeAlive) {
   EXPECT_TRUE(released);
 }
 
-TEST(URL, TakesPathsAndTextsApart) {
+TEST(URL, SplitsPathsAndTexts) {
   const auto file = BWURL::fileURLWithPath("/tmp/../photos/ä 100%.tar.gz");
   EXPECT_EQ(file->absoluteString(), "file:///photos/%C3%A4%20100%25.tar.gz");
   EXPECT_EQ(file->path(), "/photos/ä 100%.tar.gz");
@@ -227,7 +229,7 @@ TEST(URL, TakesPathsAndTextsApart) {
   EXPECT_EQ(web->scheme() + " " + web->lastPathComponent(), "https b.png");
   EXPECT_EQ(BWURL::URLWithString("data:%4")->path(), "%4");
   EXPECT_FALSE(BWURL::URLWithString("/only/a:path"));
-  // The system would take what stands before the zero for the name of a file.
+  // System calls would end the path at the zero byte, and so open another file.
   EXPECT_FALSE(BWURL::fileURLWithPath(std::string_view("/a\0b.jpg", 8)));
   EXPECT_EQ(BWURL::URLWithString("file:///a%00b.jpg")->path(), "/a%00b.jpg");
 }
@@ -239,8 +241,8 @@ TEST(Log, FormatsForItsSink) {
   EXPECT_EQ(capture.text(), "parts: it has 3\n");
 }
 
-// Or it would meet what its maker has freed by then.
-TEST(Log, CallsNoSinkThatWasTakenBack) {
+// `setSink` waits for calls of the old sink. After that, the application may free what the old sink uses.
+TEST(Log, DoesntCallASinkThatWasReplaced) {
   static constexpr BWLog log("org.example", "parts");
   std::latch begun(1);
   std::atomic<bool> ended{false};
@@ -259,13 +261,13 @@ TEST(Log, CallsNoSinkThatWasTakenBack) {
   BWLog::setSink([&](const BWLog&, BWLog::Level, const std::string&) {
     calls++;
     log.log(BWLog::Info, "of its own");
-    BWLog::setSink(nullptr);  // which waits for nobody here
+    BWLog::setSink(nullptr);  // must not wait for the call that it is part of
   });
   for (int i = 0; i < 2; i++) log.log(BWLog::Info, "once");
   EXPECT_EQ(calls, 1);
 }
 
-TEST(Log, ShowsNoLinesOrCodesOfANameFromOutside) {
+TEST(Log, IndentsLinesAndEscapesControlCodesOfNames) {
   if (access("/dev/log", F_OK) == 0) GTEST_SKIP() << "The messages go to the system's log.";
   static constexpr BWLog log("org.example", "parts");
   testing::internal::CaptureStderr();
@@ -293,7 +295,7 @@ TEST(Bundle, FindsItsResources) {
   EXPECT_FALSE(BWBundle::bundleWithPath(folder / "B.plugin"));
 }
 
-// A service has no home, and its working folder may hold files of strangers.
+// A service may run without HOME, and its working folder may contain files from strangers.
 TEST(UserFolder, IsNeverBelowTheWorkingFolder) {
   const char* const home = getenv("HOME");
   const std::string before = home ? home : "";

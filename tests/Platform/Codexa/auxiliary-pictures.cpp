@@ -1,11 +1,11 @@
-// The pictures beside the main one: mattes, depth and gain maps.
+// Auxiliary images: mattes, depth and gain maps.
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Pixway/Half.h"
 #include "written-pictures.h"
 
 using namespace std::string_literals;
 
-// As other programs write one behind the segment with the signature. It moves whatever lies behind it.
+// Inserts a comment after the segment with this signature, as other programs do. This moves all data after it.
 static Ref<BWData> withCommentBehind(std::string_view signature, const BWData& file) {
   std::string bytes(reinterpret_cast<const char*>(file.bytes()), file.length());
   const size_t length = bytes.find(signature) - 2;
@@ -13,7 +13,7 @@ static Ref<BWData> withCommentBehind(std::string_view signature, const BWData& f
   return BWData::withBytes(bytes.data(), bytes.size());
 }
 
-TEST(ImageFiles, CarryAuxiliaryPictures) {
+TEST(ImageFiles, KeepAuxiliaryImages) {
   const size_t width = 60, height = 40;
   std::vector<uint16_t> depth(width * height);
   std::vector<uint8_t> matte(64 * height), gains(width * 4 * height);
@@ -27,7 +27,7 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
          BWDictionary::of({{"Width", width}, {"Height", height}, {"BytesPerRow", rowBytes}, {"PixelFormat", format}})},
         {kLXImageAuxiliaryDataInfoMetadata, LXImageMetadataCreateWithValues("http://g/", "g", {{"Version", "7"}})}};
   };
-  // The index of a JPEG file stands behind the profile, and in older ones before it.
+  // The MPF index of a JPEG file is behind the colour profile, and in older files before it.
   for (const auto& [type, before] :
        {std::pair{kLXImageTypeJPEG, "ICC_PROFILE"s}, {kLXImageTypeJPEG, "MPF\0"s}, {kLXImageTypeHEIC, ""s}}) {
     const auto destination = LXImageDestinationCreate(type);
@@ -38,7 +38,8 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
     add(kLXImageAuxiliaryDataTypeDepth, info(depth, 2 * width, 'hdep'));
     add(kLXImageAuxiliaryDataTypePortraitEffectsMatte, info(matte, 64, 'L008'));
     add(kLXImageAuxiliaryDataTypeISOGainMap, info(gains, 4 * width, 'RGBA'));
-    add(kLXImageAuxiliaryDataTypeHDRGainMap, info(matte, 6400, 'L008'));  // more than there is: left out
+    add(kLXImageAuxiliaryDataTypeHDRGainMap,
+        info(matte, 6400, 'L008'));  // more rows than the data has, so it is left out
     Ref<BWError> error;
     auto file = LXImageDestinationFinalize(destination, &error);
     if (!before.empty()) file = withCommentBehind(before, *file);
@@ -79,8 +80,8 @@ TEST(ImageFiles, CarryAuxiliaryPictures) {
   }
 }
 
-// Newer programs tell of a gain map in ISO's numbers alone, whose fractions may share a denominator.
-TEST(ImageFiles, GainMapsInJPEGAreKnownByTheirNumbers) {
+// Newer programs describe a gain map only by the binary metadata of ISO 21496-1. Its fractions may share a denominator.
+TEST(ImageFiles, GainMapsInJPEGMayHaveOnlyBinaryMetadata) {
   constexpr size_t kSide = 64;
   const std::vector<uint8_t> gains(kSide * kSide, 99);
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
@@ -104,7 +105,7 @@ TEST(ImageFiles, GainMapsInJPEGAreKnownByTheirNumbers) {
       if (!shared) add(kDenominator);
     }
     std::string file(reinterpret_cast<const char*>(written->bytes()), written->length());
-    const size_t xmp = file.rfind(kLXXMPSignature);  // the map's
+    const size_t xmp = file.rfind(kLXXMPSignature);  // the gain map's XMP
     ASSERT_NE(xmp, file.npos);
     file[xmp - 3] = '\xE2';
     file.replace(xmp, numbers.size(), numbers);
@@ -122,8 +123,8 @@ TEST(ImageFiles, GainMapsInJPEGAreKnownByTheirNumbers) {
   }
 }
 
-// Without the metadata that our own files have besides, as other programs write and read them.
-TEST(ImageFiles, HEIFAuxiliariesAreKnownByTheStandards) {
+// Files of other programs don't have Velorin's own metadata, which this test removes.
+TEST(ImageFiles, HEIFAuxiliaryImagesNeedOnlyStandardMetadata) {
   constexpr size_t kSide = 64;
   const auto found = [&](const char* type, const auto& pixels, uint32_t format, const Ref<LXImageMetadata>& metadata) {
     const size_t rowBytes = kSide * sizeof pixels[0];

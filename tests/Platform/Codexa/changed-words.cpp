@@ -1,8 +1,9 @@
-// Files tell many things several times. Who changes one of them leaves the old one nowhere.
+// Files store captions, dates and ratings several times: in Exif, XMP and IPTC. If an application changes one copy, the
+// others must not keep the old value.
 #include "Codexa/Metadata/PressProperties.h"
 #include "saved-again.h"
 
-TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
+TEST(SavingAgain, AChangedCaptionLeavesNoOldCopies) {
   static constexpr uint16_t kDescription = 0x010E;
   static constexpr uint8_t kPressDescription = 120, kPressKeywords = 25;
   const auto said = [](const char* type, const Ref<BWDictionary>& properties) {
@@ -50,8 +51,8 @@ TEST(SavingAgain, WhoChangesACaptionChangesAllOfItsCopies) {
   }
 }
 
-// Of an agency's caption in two languages, the file's other places have one, or that of another program.
-TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
+// XMP has the caption in two languages. Exif and IPTC have it in one of them, or have another program's text.
+TEST(SavingAgain, AChangedCaptionInSeveralLanguagesLeavesNoOldCopies) {
   const auto caption = [](const char* inEnglish, const char* inGerman) {
     Tag::Content texts{kDublinCore, "dc", "description", Tag::Kind::Alternatives, "", {}, ""};
     for (const auto& [language, text] : {std::pair("de", inGerman), std::pair("x-default", inEnglish)})
@@ -90,9 +91,9 @@ TEST(SavingAgain, WhoChangesACaptionInSeveralLanguagesLeavesTheOldOneNowhere) {
   }
 }
 
-// Catalogues look at their own list first, where the name of somebody who was taken out would still stand.
-// So the lists go, with the albums of the others. A further keyword leaves them alone.
-TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
+// Photo catalogues prefer their own lists of keywords in XMP. If a keyword is removed, these lists are removed too,
+// because they may still have it. Adding a keyword doesn't change them.
+TEST(SavingAgain, RemovedKeywordsAreNotInTheListsOfCataloguesEither) {
   const auto properties = propertiesOfPhoto(false);
   const auto xmp = [](const std::vector<std::pair<std::string, std::string>>& keywords) {
     auto tags = LXImageMetadataCreateWithValues(kDublinCore, "dc", keywords)->tags();
@@ -119,7 +120,7 @@ TEST(SavingAgain, KeywordsThatWereRemovedAreInNoAlbumEither) {
             "Family|Eve Places|Garden Family/Eve");
 }
 
-TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
+TEST(SavingAgain, AChangedCityLeavesNoOldCopy) {
   constexpr uint8_t kPressCity = 90;
   const Bytes record{0x1C, 2, kPressCity, 0, 4, 'O', 's', 'l', 'o'};
   const auto cityAfter = [&](const char* property, const char* text) {
@@ -134,9 +135,9 @@ TEST(SavingAgain, WhoMovesAPictureToAnotherCityLeavesTheOldOneNowhere) {
   EXPECT_EQ(cityAfter("Headline", "Rome"), "Oslo");
 }
 
-// A traveller sets the clock right. What a copy says that the tag didn't say stays: the year of a print that was
-// scanned.
-TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
+// For example, a traveller corrects the time. Copies that already differed from the tag are kept, such as the date of a
+// print that was scanned.
+TEST(SavingAgain, AChangedDateLeavesNoOldCopies) {
   constexpr uint8_t kPressDay = 55;
   constexpr const char* kPhotoshop = "http://ns.adobe.com/photoshop/1.0/";
   const auto copies = [&](const char* inXMP, const char* inPress, const char* now,
@@ -156,18 +157,19 @@ TEST(SavingAgain, WhoChangesADateChangesAllOfItsCopies) {
   };
   constexpr const char *kSame = "2026-12-27T13:05:00.50-05:00", *kOther = "1954-06-01";
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 13:05:00"), std::string(kSame) + "|20261227");
-  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"), "|20261227");  // which is still right
+  EXPECT_EQ(copies(kSame, "20261227", "2026:12:27 19:05:00"),
+            "|20261227");  // IPTC has only the day, which is still right
   EXPECT_EQ(copies(kSame, "20261227", "2026:12:28 19:05:00"), "|");
   EXPECT_EQ(copies(kSame, "20261227", nullptr), "|");
   EXPECT_EQ(copies(kOther, "19540601", "2026:12:27 19:05:00"), std::string(kOther) + "|19540601");
-  // The first date of a scan takes the place of what only the copies told.
+  // If the tag had no date, a new one replaces the copies.
   EXPECT_EQ(copies(kOther, "19540601", "1957:08:04 12:00:00", ""), "|");
   EXPECT_EQ(copies(kOther, "19540601", "1954:06:01 12:00:00", ""), std::string(kOther) + "|19540601");
   EXPECT_EQ(copies(kOther, "19540601", nullptr, ""), std::string(kOther) + "|19540601");
 }
 
-// Programs for maps keep a list of their own, in which they repeat a photo's tags.
-TEST(SavingAgain, NoListOfMapProgramsTellsAPlaceThatWasRemoved) {
+// Map software repeats a photo's tags in a tag of its own.
+TEST(SavingAgain, ARemovedPositionIsNotInTheTagsOfMapSoftwareEither) {
   constexpr uint16_t kList = 0xA480;
   LXTagBlock tags = cameraTags(false);
   const std::string own = "<GDALMetadata><Item name=\"A\">1</Item>", end = "<Item name=\"B\">2</Item></GDALMetadata>",
@@ -178,7 +180,7 @@ TEST(SavingAgain, NoListOfMapProgramsTellsAPlaceThatWasRemoved) {
   EXPECT_EQ(recordOf(again).tags.main.at(kList).bytes, Bytes(left.begin(), left.end()));
 }
 
-TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
+TEST(SavingAgain, AChangedTimeZoneLeavesNoOldCopies) {
   constexpr uint8_t kDay = 55, kTime = 60;
   const auto copies = [&](const char* key, const char* now) {
     const std::string date = "2026:12:27 13:05:00", zone = "+01:00", fraction = "25";
@@ -206,7 +208,7 @@ TEST(SavingAgain, WhoChangesTheTimeZoneChangesItInAllCopies) {
   EXPECT_EQ(copies("OffsetTimeOriginal", "-05:00"), "|20261227|");
 }
 
-TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
+TEST(SavingAgain, AChangedCommentLeavesNoOldCopies) {
   constexpr uint16_t kNote = 0x9286, kNoteInWindows = 0x9C9C;
   const auto copies = [&](bool bigEndian, const char* comment, const char* now) {
     LXTagBlock tags = cameraTags(bigEndian);
@@ -234,7 +236,7 @@ TEST(SavingAgain, WhoChangesANoteChangesAllOfItsCopies) {
   }
 }
 
-TEST(SavingAgain, WhoGivesAPhotoOtherStarsLeavesTheOldOnesNowhere) {
+TEST(SavingAgain, AChangedRatingLeavesNoOldCopies) {
   constexpr uint16_t kStars = 0x4746, kHundredths = 0x4749;
   const char* space = nullptr;
   const auto xmp = [&](const char* stars, const char* hundredths) {

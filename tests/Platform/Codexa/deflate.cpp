@@ -12,7 +12,8 @@ using Bytes = std::vector<uint8_t>;
 
 namespace {
 
-// Bytes of so many values, in runs of about that length; or rare ones that would get the longest codes.
+// Random bytes with this number of values, in runs of about this length. If `rare`, some values are so rare that they
+// would get the longest codes.
 struct Kind {
   size_t values, run;
   bool rare = false;
@@ -36,7 +37,7 @@ constexpr size_t kCounts[] = {0, 1, 2, 9, 300, 5000, 70000, 400000};
 
 }  // namespace
 
-TEST(Deflate, AnyBytesComeBack) {
+TEST(Deflate, DecompressesToTheSameBytes) {
   std::minstd_rand random(5);
   for (const Kind& kind : kKinds)
     for (const size_t count : kCounts) {
@@ -50,7 +51,7 @@ TEST(Deflate, AnyBytesComeBack) {
     }
 }
 
-TEST(Deflate, PiecesFollowOneAnother) {
+TEST(Deflate, PiecesCanBeJoined) {
   std::minstd_rand random(6);
   Bytes all, stream{0x78, 0x01};
   for (const Kind& kind : kKinds) {
@@ -63,7 +64,7 @@ TEST(Deflate, PiecesFollowOneAnother) {
   EXPECT_EQ(LXInflate(stream, all.size()), all);
 }
 
-// Whatever its memory held before.
+// The result must not depend on earlier contents of the memory.
 TEST(Deflate, EqualBytesMakeEqualStreams) {
   std::minstd_rand random(7);
   for (const Kind& kind : kKinds) {

@@ -4,10 +4,10 @@
 #include "Codexa/JPEG/JPEGSegments.h"
 #include "Codexa/Metadata/ExifProperties.h"
 
-// Numbers of other types than a tag has by its standard, as damaged files hold them.
+// In damaged files, tags may have other types than the standard says.
 TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   LXTagBlock block;
-  block.main[0x8769] = {LXTagType::SignedLong, {0xd2, 0xff, 0xff, 0xff}};                      // Exif tags at -46
+  block.main[0x8769] = {LXTagType::SignedLong, {0xd2, 0xff, 0xff, 0xff}};  // the Exif IFD at offset -46
   block.main[0x0128] = {LXTagType::Double, {0x9c, 0x75, 0x00, 0x88, 0x3c, 0xe4, 0x37, 0x7e}};  // 1e300
   const LXTagBlock read = LXReadTags(LXWriteTags(block));
   EXPECT_TRUE(read.exif.empty());
@@ -20,8 +20,8 @@ TEST(ExifBlock, NumbersOfAnyTypeAndSizeAreRead) {
   EXPECT_EQ(LXTagsWithProperties(properties).exif[0x8822].number(), 65535);
 }
 
-// Some programs leave it at 0, with which others refuse TIFF files.
-TEST(ExifBlock, UnitsOfResolutionsThatNoFileKnowsAreInches) {
+// Some programs set the unit to 0, but others refuse TIFF files with it.
+TEST(ExifBlock, UnknownResolutionUnitsAreWrittenAsInches) {
   for (const auto& [told, written] : {std::pair{0, 2}, {1, 1}, {2, 2}, {3, 3}, {4, 2}}) {
     const Ref<BWDictionary> tiff = {{"XResolution", 300}, {"YResolution", 300}, {"ResolutionUnit", told}};
     const Ref<BWDictionary> properties = {{kLXImagePropertyTIFFDictionary, tiff}};
@@ -29,8 +29,8 @@ TEST(ExifBlock, UnitsOfResolutionsThatNoFileKnowsAreInches) {
   }
 }
 
-// The large form of TIFF has places of 8 bytes, for which there are three types.
-TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
+// The Exif IFD's offset may have several types, and 4 or 8 bytes in BigTIFF.
+TEST(ExifBlock, IsFoundByOffsetsOfAnyType) {
   constexpr uint8_t kPlace = 13, kLong8 = 16, kPlace8 = 18;
   for (const bool bigEndian : {false, true})
     for (const uint8_t type : {uint8_t{4}, kPlace, kLong8, kPlace8}) {
@@ -48,8 +48,8 @@ TEST(ExifBlock, IsFoundByPlacesOfAnyType) {
     }
 }
 
-// Two tags may share a value. A thousand that are the whole file would be a thousand files.
-TEST(ExifBlock, FitsTheFile) {
+// Two tags may share their bytes. If hundreds of tags did, reading them would take hundreds of times the file's size.
+TEST(ExifBlock, HasNotManyMoreBytesThanTheFile) {
   for (const uint8_t tags : {2, 200}) {
     std::vector<uint8_t> file{'I', 'I', 42, 0, 8, 0, 0, 0, tags, 0};
     for (uint8_t i = 0; i < tags; i++) file.insert(file.end(), {i, 0x90, 7, 0, 0, 0, 8, 0, 0, 0, 0, 0});  // 512 KB
@@ -58,7 +58,7 @@ TEST(ExifBlock, FitsTheFile) {
   }
 }
 
-TEST(ExifBlock, TurnsLettersOfTwoBytesWithAllOtherNumbers) {
+TEST(ExifBlock, ChangesTheByteOrderOfUTF16Too) {
   constexpr uint16_t kComment = 0x9286, kMethod = 27;
   LXTagBlock block;
   block.bigEndian = true;
@@ -72,7 +72,7 @@ TEST(ExifBlock, TurnsLettersOfTwoBytesWithAllOtherNumbers) {
   EXPECT_EQ(block.gps[kMethod].bytes.back(), '2');
 }
 
-TEST(ExifBlock, OfAJPEGFileIsTheFirstAndGoesOnInFurtherSegments) {
+TEST(ExifBlock, OfAJPEGFileIsTheFirstAndMayContinueInFurtherSegments) {
   constexpr uint16_t kOrientation = 0x0112, kComment = 0x9286;
   std::vector<uint8_t> file{0xFF, 0xD8};
   const auto add = [&](uint8_t marker, std::string_view signature, std::span<const uint8_t> bytes) {

@@ -1,4 +1,4 @@
-// What only OpenEXR files have, and what only HEIF files do.
+// Features that only OpenEXR files or only HEIF files have.
 #include <cstring>
 #include <random>
 
@@ -7,8 +7,8 @@
 #include "Lattix/Color/CodedSpaces.h"
 #include "written-pictures.h"
 
-// Of some, compression makes just as many bytes as there were.
-TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
+// Some sizes have exactly as many bytes after compression as before.
+TEST(ImageFiles, OpenEXRKeepsNoiseOfEverySize) {
   std::minstd_rand random(1);
   for (size_t i = 0; i < 500; i++) {
     const size_t width = 1 + i % 20, height = 1 + i / 20 % 5;
@@ -25,11 +25,11 @@ TEST(ImageFiles, NoiseOfEverySizeComesBackFromOpenEXR) {
   }
 }
 
-// Renderers store only where something is, or some pixels around the frame as well.
-TEST(ImageFiles, OpenEXRFilesShowTheirFrame) {
+// 3-D renderers may store only the part with content, or some more pixels around the display window.
+TEST(ImageFiles, OpenEXRFilesShowTheirDisplayWindow) {
   constexpr int kSide = 16;
   const struct {
-    std::array<int32_t, 4> frame;  // to the last column and row that belong to it
+    std::array<int32_t, 4> frame;  // including the last column and row
     bool whole;
   } cases[] = {{{2, 3, 12, 9}, true}, {{-3, -2, 20, 17}, false}, {{5, -4, 30, 7}, false}, {{100, 0, 109, 4}, false}};
   constexpr Layout kGrayFloat{"Lf", 32, 32, kFloat, kLXColorSpaceExtendedLinearGray};
@@ -62,8 +62,8 @@ TEST(ImageFiles, OpenEXRFilesShowTheirFrame) {
   }
 }
 
-// A small picture in a frame of hundreds of megabytes.
-TEST(ImageFiles, OpenEXRFilesWithALargeFrameAreReadPieceByPiece) {
+// A small image in a display window that would take hundreds of megabytes.
+TEST(ImageFiles, OpenEXRFilesWithALargeDisplayWindowAreReadInPieces) {
   constexpr int kSide = 16, kLeft = 1, kTop = 2;
   constexpr std::array<int32_t, 4> kFrame{-kLeft, -kTop, kSide, 4'000'000};
   const auto stored = picture(kRGBAHalf, kSide, kSide);
@@ -71,7 +71,7 @@ TEST(ImageFiles, OpenEXRFilesWithALargeFrameAreReadPieceByPiece) {
   std::string file(written(kLXImageTypeOpenEXR, stored)->text());
   constexpr std::string_view kWindow("displayWindow\0box2i\0\x10\0\0\0", 24);
   std::memcpy(&file.at(file.find(kWindow) + kWindow.size()), kFrame.data(), sizeof kFrame);
-  file.resize(1 << 18);  // those that are too short for their frame are refused
+  file.resize(1 << 18);  // files that are too short for their display window are refused
   const auto shown =
       LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
   ASSERT_TRUE(shown);
@@ -91,8 +91,8 @@ TEST(ImageFiles, OpenEXRFilesWithALargeFrameAreReadPieceByPiece) {
   }
 }
 
-// Measurements mark what is missing with the largest number.
-TEST(ImageFiles, SmallFormsOfTheLargestNumbersAreFinite) {
+// Measurements use the largest float, or its negative, where a value is missing.
+TEST(ImageFiles, DownscalingTheLargestFloatsGivesFiniteNumbers) {
   constexpr float kMissing = -std::numeric_limits<float>::max();
   const LXDecodedPixels pixels(100, 70, {LXSample::Float32, true, LXAlpha::None});
   for (size_t y = 0; y < pixels.height(); y++)
@@ -102,8 +102,8 @@ TEST(ImageFiles, SmallFormsOfTheLargestNumbersAreFinite) {
   for (size_t i = 0; i < values.size(); i += 4) EXPECT_NEAR(values[i] / kMissing, 1, 1e-5) << i / 4;
 }
 
-// Other programs make RGB of gray HEIF pictures, and go by the brand.
-TEST(ImageFiles, HEIFSuitsOtherPrograms) {
+// Other programs decode gray HEIF images as RGB, so they need an RGB profile. They also depend on the brand.
+TEST(ImageFiles, HEIFFilesHaveTheBrandAndProfileForOtherPrograms) {
   const std::pair<Layout, const char*> cases[] = {
       {kRGB8, "heic"}, {kRGB16, "heix"}, {kGray8, "heix"}, {kGray16, "heix"}};
   for (const auto& [layout, brand] : cases) {
@@ -113,8 +113,8 @@ TEST(ImageFiles, HEIFSuitsOtherPrograms) {
   }
 }
 
-// Other programs' files name any of these, and keep their colours when they are converted.
-TEST(ImageFiles, HEIFHoldsThePrimariesOfEveryStandard) {
+// Files of other programs may have any of these primaries, and must keep their colours when they are converted.
+TEST(ImageFiles, HEIFKeepsThePrimariesOfEveryStandard) {
   constexpr uint16_t kCurveOfSRGB = 13;
   const auto toSRGB = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedSRGB));
   const LXDecodedPixels pixels(16, 16, {});
@@ -131,7 +131,7 @@ TEST(ImageFiles, HEIFHoldsThePrimariesOfEveryStandard) {
   }
 }
 
-TEST(ImageFiles, HEIFHoldsLongStrips) {
+TEST(ImageFiles, HEIFKeepsLongStrips) {
   for (const auto& [width, height] : {std::pair{9000, 1}, {31, 9000}}) {
     const auto image = picture(kRGB8, width, height);
     const auto source = LXImageSourceCreateWithData(written(kLXImageTypeHEIC, image));
@@ -139,7 +139,7 @@ TEST(ImageFiles, HEIFHoldsLongStrips) {
   }
 }
 
-TEST(ImageFiles, HEIFColoursThatTheDecoderMixesUpAreRefused) {
+TEST(ImageFiles, HEIFColoursThatTheDecoderConvertsWronglyAreRefused) {
   for (const auto& [layout, isRead] : {std::pair{kRGB8, true}, {kRGB16, false}}) {
     std::string file(written(kLXImageTypeHEIC, picture(layout, 64, 64))->text());
     size_t count = 0;

@@ -2,7 +2,7 @@
 
 #include "Codexa/EXR/EXRChannels.h"
 
-TEST(EXRChannels, OfTheWholePictureComeFirst) {
+TEST(EXRChannels, OfTheMainImageArePreferred) {
   const struct {
     std::vector<std::string_view> names;
     codexa::EXRChannels channels;

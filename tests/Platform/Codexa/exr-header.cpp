@@ -2,8 +2,8 @@
 
 #include "Codexa/EXR/EXRHeader.h"
 
-// The library would take minutes for a file of a few megabytes.
-TEST(EXRHeader, IsShortWhenItsPartsAre) {
+// OpenEXR could take minutes to read the header of a file of a few megabytes.
+TEST(EXRHeader, IsShortIfItHasFewPartsAndAttributes) {
   const auto file = [](size_t parts, size_t attributes, size_t channelBytes) {
     std::string bytes("\x76\x2f\x31\1\2\0\0\0", 8);
     bytes[5] = parts > 1 ? 16 : 0;

@@ -21,8 +21,8 @@ struct Size {
   uint32_t width, height;
 };
 
-// Two by two tiles, items 1 to 4, make up item 9.
-// All are coded as the last argument says.
+// Returns a file whose item 9 is a grid of 2 × 2 tiles, the items 1 to 4. `most` is the size of the first three, and
+// `last` that of the fourth. `decoder` is the box with the configuration of their decoder.
 std::vector<uint8_t> fileOf(Size whole, Size most, Size last, const std::vector<uint32_t>& tiles,
                             const std::string& decoder = box("free", ""), const std::string& moreLinks = "") {
   std::string links = number(9, 2) + number(static_cast<uint32_t>(tiles.size()), 2), sizes, owners;
@@ -46,7 +46,7 @@ std::vector<uint8_t> fromHex(std::string_view text) {
   return bytes;
 }
 
-// What x265 and libaom write.
+// The headers that x265 and libaom write.
 constexpr std::string_view kHEVCOf100x75 = "42010103700000030090000003000003001ea03481477796ea4929ae6e04040c08",
                            kAV1Of100x75 = "0a093819b1ca6102020690";
 
@@ -72,16 +72,16 @@ TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
   }
 }
 
-// The decoder prints a line for each unit that it doesn't know.
-TEST(HEIFBoxes, PicturesAreNoThousandsOfUnits) {
+// The decoder prints a line for each AV1 unit that it doesn't know.
+TEST(HEIFBoxes, ThousandsOfUnitsAreTooMany) {
   std::vector<uint8_t> units = fromHex(kAV1Of100x75);
   EXPECT_EQ(LXCodedSizeOfAV1(units).times, 0);
   for (int i = 0; i < 2000; i++) units.insert(units.end(), {0x62, 0});
   EXPECT_EQ(LXCodedSizeOfAV1(units).times, HUGE_VAL);
 }
 
-// With a colour for each pixel, with them and without, and with fewer colours.
-TEST(HEIFBoxes, TellWhichPicturesNeedFactorsThatTheDecoderLacks) {
+// 4:4:4 with scaling lists, 4:4:4 without them, and 4:2:0.
+TEST(HEIFBoxes, TellWhichImagesNeedScalingListsThatTheDecoderLacks) {
   const std::pair<std::string_view, bool> cases[] = {
       {"4201010408000003009e3800000300001e9002040c2cb7524956b9b80868302000000300200000030021", true},
       {"4201010408000003009e3800000300001e9002040c2cb752494d737010d0604000000300400000030042", false},
@@ -89,7 +89,7 @@ TEST(HEIFBoxes, TellWhichPicturesNeedFactorsThatTheDecoderLacks) {
   for (const auto& [unit, lacks] : cases) EXPECT_EQ(LXCodedSizeOfHEVCUnit(fromHex(unit)).lacksFactors, lacks) << unit;
 }
 
-// A file may tell any size for its tiles; decoders go by their headers.
+// A file may claim any size for its tiles, but decoders use the size in the coded data.
 TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
   const auto text = [](std::string_view hex) {
     const auto bytes = fromHex(hex);
@@ -110,8 +110,8 @@ TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
   }
 }
 
-// One that is repeated is drawn again each time.
-TEST(HEIFBoxes, EachSliceOfAPictureCounts) {
+// Decoders decode a repeated slice again each time.
+TEST(HEIFBoxes, EachSliceOfAnImageCounts) {
   const auto parameters = fromHex(kHEVCOf100x75);
   const std::string decoder =
       box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(parameters.size(), 2) +
@@ -130,7 +130,7 @@ TEST(HEIFBoxes, EachSliceOfAPictureCounts) {
   }
 }
 
-TEST(HEIFBoxes, TellWhetherTilesLieOverOneAnother) {
+TEST(HEIFBoxes, TellWhetherTilesOverlap) {
   const struct {
     Size whole, most, last;
     std::vector<uint32_t> tiles;
@@ -157,7 +157,8 @@ std::string link(const char* type, uint32_t from, const std::vector<uint32_t>& t
   return box(type, content);
 }
 
-// Items 1 and 2 are pictures, the first the main one; 3 is tone-mapped, 4 and 5 are camera tags.
+// Returns a file with these references. Items 1 and 2 are images, and 1 is the main one. 3 is tone-mapped, and 4 and 5
+// are Exif data.
 std::vector<uint8_t> fileOfLinks(const std::string& links) {
   std::string items;
   for (uint32_t i = 0; const char* type : {"hvc1", "iden", "tmap", "Exif", "Exif"})
@@ -170,14 +171,14 @@ std::vector<uint8_t> fileOfLinks(const std::string& links) {
 
 }  // namespace
 
-TEST(HEIFBoxes, PicturesAreMadeOfPictures) {
+TEST(HEIFBoxes, TellWhetherImagesAreDerivedFromImages) {
   const std::pair<uint32_t, bool> cases[] = {{1, true}, {3, false}, {4, false}, {99, false}};
   for (const auto& [part, arePictures] : cases)
     EXPECT_EQ(LXDescribeHEIFTiles(fileOfLinks(link("dimg", 2, {part})), 2).arePictures, arePictures) << part;
   EXPECT_TRUE(LXDescribeHEIFTiles(fileOfLinks(link("dimg", 3, {1, 4})), 1).arePictures);
 }
 
-TEST(HEIFBoxes, TellWhetherLayersBeginInsideTheirPicture) {
+TEST(HEIFBoxes, TellWhetherLayersBeginInsideTheirImage) {
   const std::pair<std::vector<int>, bool> cases[] = {
       {{0, 0, 90, 30'000}, true}, {{5, 5, -1, 5}, false}, {{0, -1}, false}, {{}, false}};
   for (const size_t size : {2, 4})
@@ -195,8 +196,8 @@ TEST(HEIFBoxes, TellWhetherLayersBeginInsideTheirPicture) {
     }
 }
 
-// One may hide in the box of another, whose count is smaller than its size.
-TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
+// libheif goes by the number of references in a box. If the box is larger, it may hide further references.
+TEST(HEIFBoxes, ReferencesHaveTheLengthOfTheirBox) {
   const std::string made = link("dimg", 2, {99});
   EXPECT_TRUE(LXHEIFLinksAreClear(fileOfLinks(made)));
   EXPECT_FALSE(LXHEIFLinksAreClear(fileOfLinks(box("free", number(0, 4) + made))));
@@ -211,8 +212,8 @@ TEST(HEIFBoxes, LinksAreAsLongAsTheySay) {
   }
 }
 
-// The main picture comes first, and the size of the file stays.
-TEST(HEIFBoxes, WhatBelongsToSeveralIsLeftToOne) {
+// libheif needs auxiliary items that refer to a single image. The main image is preferred, and the file keeps its size.
+TEST(HEIFBoxes, ItemsThatReferToSeveralImagesKeepOne) {
   const std::string toneMapped = link("dimg", 3, {1, 2});
   const std::pair<std::string, std::string> cases[] = {
       {link("cdsc", 4, {3, 1}), link("cdsc", 4, {1})},
@@ -229,8 +230,8 @@ TEST(HEIFBoxes, WhatBelongsToSeveralIsLeftToOne) {
   }
 }
 
-// Who belongs to the whole has tiles of its own, and isn't in its way.
-TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
+// Auxiliary images of the whole grid may have tiles of their own, which don't count.
+TEST(HEIFBoxes, TellWhetherTilesDependOnOtherImages) {
   const auto link = [](const char* type, uint32_t from, uint32_t to) {
     return box(type, number(from, 2) + number(1, 2) + number(to, 2));
   };
@@ -246,7 +247,7 @@ TEST(HEIFBoxes, TellWhetherTilesAreMadeOfOthers) {
   }
 }
 
-TEST(HEIFBoxes, PicturesOfTilesHaveTheProfileOfThose) {
+TEST(HEIFBoxes, TiledImagesHaveTheProfileOfTheirTiles) {
   const auto file = fileOf({128, 100}, {64, 64}, {64, 64}, {1, 2, 3, 4}, box("colr", "prof1234"));
   for (const uint32_t item : {9, 2}) {
     const auto profile = LXDescribeHEIFItem(file, item).profile;
@@ -254,7 +255,7 @@ TEST(HEIFBoxes, PicturesOfTilesHaveTheProfileOfThose) {
   }
 }
 
-// A megabyte of which each of a thousand descriptions is made, and many more of next to nothing.
+// A thousand items that all refer to the same megabyte are refused, and so are many more of one byte.
 TEST(HEIFBoxes, ItemsFitTheFile) {
   for (const auto [items, length] : {std::pair{1u, 1u << 20}, {1000u, 1u << 20}, {15'000u, 1u}}) {
     std::string places;
@@ -265,7 +266,7 @@ TEST(HEIFBoxes, ItemsFitTheFile) {
         box("mdat", std::string(1 << 20, 0));
     EXPECT_EQ(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}), items == 1);
   }
-  // Pieces whose numbers take no bytes, and pictures that are listed again and again.
+  // Extents whose offsets and lengths take no bytes, and an image that is listed thousands of times.
   std::string places, owners;
   for (uint32_t i = 0; i < 20'000; i++) {
     places += number(1, 4) + number(0, 4) + number(65'535, 2);
@@ -276,7 +277,7 @@ TEST(HEIFBoxes, ItemsFitTheFile) {
     const std::string file = box("meta", kVersion0 + table);
     EXPECT_FALSE(LXHEIFItemsFitTheFile({reinterpret_cast<const uint8_t*>(file.data()), file.size()}));
   }
-  // Camera tags and XMP for each picture of a large album, and as many for one.
+  // A large album may have Exif and XMP for each image. Twice as many references are refused.
   for (const uint32_t descriptions : {4000, 8000}) {
     std::string links;
     for (uint32_t i = 0; i < descriptions; i++) links += box("cdsc", number(i + 2, 2) + number(1, 2) + number(1, 2));

@@ -1,4 +1,4 @@
-// HEIF files as others put them together.
+// HEIF files with the structure that other programs write.
 #include <gtest/gtest.h>
 
 #include "Codexa/DecodedPixels.h"
@@ -11,7 +11,8 @@ namespace {
 
 constexpr size_t kFirst = 50, kWidth = 160, kHeight = 128, kLeft = 32, kTop = 24, kCropWidth = 96, kCropHeight = 64;
 
-// The matte grows brighter by 1 with each pixel of the picture to the right.
+// Returns a file with a matte that is smaller than the image by the factor. Its values grow by 1 with each column of
+// the image.
 Ref<BWData> fileWithMatte(size_t factor) {
   const LXDecodedPixels pixels(kWidth, kHeight, {});
   for (size_t y = 0; y < kHeight; y++) std::fill_n(pixels.row(y), pixels.rowBytes(), uint8_t{200});
@@ -34,7 +35,7 @@ Ref<LXImageSource> sourceOf(const heif::Boxes& top) {
   return LXImageSourceCreateWithData(BWData::withBytes(all.data(), all.size()));
 }
 
-// The crop stands with the picture alone, as widely used encoders write it, and the matte shows all that there was.
+// Adds a crop only to the main image, as widely used encoders do. The matte still covers the uncropped image.
 Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
   heif::Boxes top({file->bytes(), file->bytes() + file->length()}, 0);
   heif::Boxes meta(*top.find("meta"), 4);
@@ -53,7 +54,7 @@ Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
   }
   *properties.find("ipco") = list.joined();
   *meta.find("iprp") = properties.joined();
-  // The pictures' data stay at their places.
+  // The images' data must keep their offsets.
   const heif::Bytes now = meta.joined();
   std::ranges::find(top.all, "meta", &heif::Box::type)->type = "free";
   top.all.push_back({"meta", now});
@@ -62,8 +63,8 @@ Ref<LXImageSource> cropped(const Ref<BWData>& file, bool matteIsAlpha) {
 
 }  // namespace
 
-TEST(HEIFPictures, AreCroppedWithAllThatBelongsToThem) {
-  // The smallest is filled up to a whole block, and has a crop of its own.
+TEST(HEIFPictures, AreCroppedWithTheirAuxiliaryImages) {
+  // The smallest matte is padded to a whole block, and has a crop of its own.
   for (const size_t factor : {1, 2, 4}) {
     const auto file = fileWithMatte(factor);
     const auto image = LXImageSourceCreateImageAtIndex(cropped(file, true), 0);
@@ -93,7 +94,7 @@ TEST(HEIFPictures, OfOneFileAreDecodedOnAnyThread) {
   std::erase_if(meta.all, [](auto& box) { return box.type == "iref"; });
   meta.all.push_back({"free", heif::Bytes(top.find("meta")->size() - meta.joined().size() - 8)});  // no data may move
   heif::Boxes items(*meta.find("iinf"), 6);
-  for (heif::Box& item : items.all) item.content[3] = 0;  // now the matte is a picture of its own, and shown
+  for (heif::Box& item : items.all) item.content[3] = 0;  // now the matte is a second image, and not hidden
   *meta.find("iinf") = items.joined();
   *top.find("meta") = meta.joined();
   const auto source = sourceOf(top);

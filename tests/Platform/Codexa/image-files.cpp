@@ -1,4 +1,4 @@
-// Pictures written and read back, for every kind of file.
+// Images are written and read again, in every file format.
 #include <random>
 
 #include "Codexa/DecodedPixels.h"
@@ -12,7 +12,7 @@ using namespace std::string_literals;
 struct Case {
   const char* type;
   Layout layout;
-  double step;  // what the file may change, in its own terms
+  double step;  // tolerance, for values from 0 to 1
 };
 const Case kCases[] = {
     {kLXImageTypePNG, kRGBA8, 0},          {kLXImageTypePNG, kRGB8, 0},
@@ -50,7 +50,7 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
     EXPECT_NEAR(in(kLXImagePropertyExifDictionary, "ExposureTime")->doubleValue(), 1.0 / 60, 1e-9);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "LensModel")->description(), "Objektiv ä");
     EXPECT_NEAR((*as<BWArray>(in(kLXImagePropertyGPSDictionary, "Latitude")))[2]->doubleValue(), 12.25, 0.01);
-    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // has no place for the rest
+    if (std::string_view(c.type) == kLXImageTypeOpenEXR) continue;  // can't store the rest
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "Flash")->intValue(), 9);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "ExposureBiasValue")->doubleValue(), -0.5);
     EXPECT_EQ(in(kLXImagePropertyExifDictionary, "PixelXDimension")->intValue(), 150);
@@ -61,8 +61,8 @@ TEST(ImageFiles, KeepPixelsColoursAndMetadata) {
   }
 }
 
-// Of a photo: leaves of every size, and grain.
-TEST(ImageFiles, AQualityMeansInHEIFFilesWhatItDoesInJPEG) {
+// The test image resembles a photo: it has detail of every size, and grain.
+TEST(ImageFiles, AQualityMeansTheSameInHEIFAndJPEG) {
   const auto smooth = picture(kRGB8, 400, 300);
   std::vector<uint8_t> pixels(LXDataProviderCopyData(smooth->dataProvider())->text().size());
   std::minstd_rand random(1);
@@ -95,7 +95,7 @@ TEST(ImageFiles, AQualityMeansInHEIFFilesWhatItDoesInJPEG) {
   }
 }
 
-TEST(ImageFiles, TellsWhoGivesTheirQualityInPercent) {
+TEST(ImageFiles, LogAQualityInPercent) {
   const auto photo = picture(kRGBA8, 20, 10);
   const auto withQuality = [&](double q) {
     return written(kLXImageTypeJPEG, photo, {{kLXImageDestinationLossyCompressionQuality, q}});
@@ -107,7 +107,7 @@ TEST(ImageFiles, TellsWhoGivesTheirQualityInPercent) {
   EXPECT_TRUE(log.has("90 counts as 1"));
 }
 
-TEST(ImageFiles, TellHowThePictureStands) {
+TEST(ImageFiles, KeepTheOrientation) {
   for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
     for (int orientation = 1; orientation <= 8; orientation++) {
       const auto image = picture(kRGB8, 128, 64);
@@ -120,7 +120,7 @@ TEST(ImageFiles, TellHowThePictureStands) {
     }
 }
 
-TEST(ImageFiles, TagsTooLargeForJPEGCostNoOthers) {
+TEST(ImageFiles, TagsTooLargeForJPEGDontRemoveOthers) {
   const auto properties = as<BWDictionary>(cameraProperties()->copy());
   properties->set(kLXImagePropertyTIFFDictionary,
                   BWDictionary::of({{"ImageDescription", std::string(70'000, 'x')}, {"Artist", "Me"}}));
@@ -155,7 +155,7 @@ TEST(ImageFiles, PixelsMadeOnDemandAreAskedForInBands) {
   provider->setProperty(kLXImageProviderPreferedBandHeight, 16);
   for (const char* type :
        {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
-    if (type != std::string_view(kLXImageTypeOpenEXR)) {  // which converts the whole picture first
+    if (type != std::string_view(kLXImageTypeOpenEXR)) {  // which converts the whole image first
       fails = false;
       EXPECT_TRUE(written(type, LXImageCreateWithImageProvider(provider)));
       EXPECT_EQ(largest, 16) << type;
@@ -200,8 +200,8 @@ TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   }
 }
 
-// As scanners of hospitals write them: without loss, or with 12 bits.
-TEST(ImageFiles, WhatNoDecoderKnowsIsNotCalledDamaged) {
+// Medical scanners write JPEG files that are lossless or have 12 bits.
+TEST(ImageFiles, UnsupportedKindsOfJPEGAreNotReportedAsDamaged) {
   const std::string file(written(kLXImageTypeJPEG, picture(kGray8, 8, 8))->text());
   const size_t frame = file.find("\xFF\xC0");
   for (const auto& [place, value] : {std::pair{frame + 1, '\xC3'}, {frame + 4, '\x0C'}}) {
@@ -220,7 +220,7 @@ TEST(ImageFiles, OfUnknownKindsAreNamedInTheLog) {
   EXPECT_TRUE(log.has("/etc/passwd: The data are no image file of a known kind."));
 }
 
-TEST(ImageFiles, HugeClaimsTakeNoMemory) {
+TEST(ImageFiles, ClaimsOfHugeSizesTakeNoMemory) {
   const auto claim = [](const char* type, std::string_view before, uint64_t size, size_t digits) {
     std::string bytes(written(type, picture(kGray8, 8, 8))->text());
     const size_t at = bytes.find(before) + before.size();
@@ -234,7 +234,7 @@ TEST(ImageFiles, HugeClaimsTakeNoMemory) {
   claim(kLXImageTypeJPEG, std::string_view("\xFF\xC0\0\x0B\x08", 5), 0xFFFFFFFF, 4);
 }
 
-TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {
+TEST(ImageFiles, ImagesMuchLargerThanTheyClaimAreNotDecoded) {
   std::string file(written(kLXImageTypeHEIC, picture(kGray8, 2400, 2000))->text());
   constexpr std::string_view kSmall{"\0\0\0\x40", 4};
   const auto decoded = [&] {
@@ -246,7 +246,7 @@ TEST(ImageFiles, PicturesMuchLargerThanTheyAreSaidToBeAreNotDecoded) {
   EXPECT_FALSE(decoded());
 }
 
-TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
+TEST(ImageFiles, HEIFImagesWithoutASizeAreRefused) {
   std::string file(written(kLXImageTypeHEIC, picture(kRGB8, 64, 64))->text());
   for (size_t at = 0; (at = file.find("ispe", at)) != std::string::npos;) file.replace(at, 4, "free");
   Ref<BWError> error;
@@ -255,8 +255,9 @@ TEST(ImageFiles, PicturesThatDontTellTheirSizeAreNone) {
   EXPECT_TRUE(error);
 }
 
-// Whoever takes the bytes behind such a marker for a length sees a gray picture here, and makes room for no more.
-TEST(ImageFiles, MarkersWithoutALengthHideNoFrameOfAJPEGFile) {
+// Some JPEG markers have no length. A reader that takes the next bytes for a length finds a gray image here, and
+// allocates too little memory.
+TEST(ImageFiles, JPEGMarkersWithoutALengthDontHideTheFrame) {
   const auto sourceOf = [](std::string_view file) {
     return LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   };
@@ -278,7 +279,7 @@ TEST(ImageFiles, MarkersWithoutALengthHideNoFrameOfAJPEGFile) {
   }
 }
 
-TEST(ImageFiles, AnIndexThatNamesTheSameBytesAgainAndAgainIsCutShort) {
+TEST(ImageFiles, AnMPFIndexThatRepeatsTheSameBytesIsTruncated) {
   constexpr size_t kEntries = 2000;
   const auto number = [](std::string& to, size_t value, int bytes) {
     while (bytes-- > 0) to += static_cast<char>(value >> 8 * bytes);
@@ -335,7 +336,7 @@ TEST(ImageFiles, ThatFailedAreDecodedAgainOnlyAfterALackOfMemory) {
 }
 
 // Three of them are more than pictures on demand keep between two pieces of work.
-TEST(ImageFiles, AreDecodedTwiceAtMostForWhatIsWrittenBandByBand) {
+TEST(ImageFiles, AreDecodedAtMostTwiceToWriteAFileInBands) {
   constexpr size_t kWidth = 10000, kHeight = 11000;
   const LXPictureForm form{kWidth, kHeight, {.gray = true}, LXColorSpaceCreateWithName(kLXColorSpaceGenericGray)};
   std::array<int, 3> decodings{};
@@ -356,5 +357,5 @@ TEST(ImageFiles, AreDecodedTwiceAtMostForWhatIsWrittenBandByBand) {
     const LXBandByBandScope scope;
     EXPECT_LE(std::ranges::max(readBands(5)), 2);
   }
-  EXPECT_NE(readBands(2), (std::array{0, 0, 0}));  // most of their memory has been given back
+  EXPECT_NE(readBands(2), (std::array{0, 0, 0}));  // most of their memory was freed
 }

@@ -1,4 +1,4 @@
-// Files that are encoded and decoded piece by piece, against what libjpeg and libpng make of them in one go.
+// Files that are encoded and decoded in pieces. The results must equal those of libjpeg and libpng.
 #include <gtest/gtest.h>
 #include <png.h>
 
@@ -20,7 +20,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 constexpr size_t kWidth = 611, kHeight = 901;  // several strips and bands, and no whole number of blocks
 
-// Slopes, edges and noise, by turns across and down; what has no meaning is all ones.
+// Returns gradients, edges and noise. All bits of unused bytes are set.
 Bytes pixelsOf(const LXPixelKind& kind) {
   std::minstd_rand random(1);
   Bytes bytes;
@@ -46,7 +46,8 @@ Ref<BWData> written(const char* type, const LXPixelKind& kind, const Ref<BWDicti
 
 Bytes decoded(std::span<const uint8_t> file, int factor = 1) {
   const auto data = BWData::withBytes(file.data(), file.size());
-  const auto reader = LXIsJPEG(file) ? LXOpenJPEG(data, nullptr) : nullptr;  // itself, which begins at the top
+  const auto reader = LXIsJPEG(file) ? LXOpenJPEG(data, nullptr)
+                                     : nullptr;  // used directly, because its smaller images start at the top row
   const auto image = reader ? reader->image(0, static_cast<size_t>(factor), nullptr)
                             : LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(data), 0);
   if (!image) return {};
@@ -134,7 +135,7 @@ Bytes byLibpng(const LXPixelKind& kind) {
   return file;
 }
 
-// What the quick decoder alone makes of a file: the reader would turn to libpng when it fails.
+// Decodes only with the fast decoder. The reader would use libpng if that fails.
 Bytes rowsOfPNG(std::span<const uint8_t> file, const LXPixelKind& kind) {
   std::vector<std::span<const uint8_t>> chunks;
   for (size_t at = 8, length; at < file.size(); at += 12 + length) {
@@ -155,7 +156,7 @@ constexpr LXPixelKind kKinds[] = {{LXSample::Integer8, false},  {LXSample::Integ
 
 }  // namespace
 
-TEST(LargeFiles, JPEGInStripsHasThePixelsOfOneInOnePiece) {
+TEST(LargeFiles, JPEGInStripsEqualsAFileInOnePiece) {
   for (const JPEGKind& kind : {JPEGKind{false, 2, 2, 85}, {false, 2, 1, 85}, {false, 1, 1, 85}, {true, 1, 1, 85}}) {
     const auto file = written(kLXImageTypeJPEG, {.gray = kind.gray},
                               {{kLXImagePropertyJPEGChromaSubsamplingX, kind.samplingX},
@@ -166,7 +167,7 @@ TEST(LargeFiles, JPEGInStripsHasThePixelsOfOneInOnePiece) {
   }
 }
 
-TEST(LargeFiles, JPEGInBandsHasThePixelsOfTheWhole) {
+TEST(LargeFiles, JPEGInBandsIsDecodedLikeTheWhole) {
   const JPEGKind kinds[] = {{false, 2, 2, 85},          {false, 2, 1, 100},        {false, 1, 2, 20, true},
                             {false, 1, 1, 95, true},    {true, 1, 1, 85},          {false, 2, 2, 85, false, 39},
                             {false, 2, 2, 85, true, 6}, {true, 1, 1, 85, false, 1}};
@@ -183,7 +184,7 @@ TEST(LargeFiles, JPEGInBandsHasThePixelsOfTheWhole) {
   }
 }
 
-TEST(LargeFiles, DamagedJPEGIsGuessedAsAWhole) {
+TEST(LargeFiles, DamagedJPEGIsDecodedAsLibjpegDoes) {
   std::minstd_rand random(2);
   for (const unsigned unitsToRestart : {0, 13}) {
     const Bytes file = byLibjpeg({false, 2, 2, 85, false, unitsToRestart});
@@ -224,7 +225,7 @@ TEST(LargeFiles, PNGAndTIFFInStripsKeepEveryBit) {
   }
 }
 
-// Text, whose letters repeat one another without any slope, and slopes with noise.
+// Text, which consists of repeated letters, and gradients with noise.
 TEST(LargeFiles, PNGIsHardlyLargerThanLibpngMakesIt) {
   constexpr size_t kSide = 500;
   std::minstd_rand random(3);

@@ -40,7 +40,7 @@ TEST(Metadata, ReadsEveryFormOfXMPAndWritesItBack) {
                {"d:Words[1]", "two"},
                {"h:Words", nullptr}};
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(second, "h:Text")->language(), "de");
-  EXPECT_TRUE(parsed(std::string(kPacket) + std::string(3, '\0')));  // as some programs end it
+  EXPECT_TRUE(parsed(std::string(kPacket) + std::string(3, '\0')));  // some programs append zero bytes
   for (auto& metadata : {first, second})
     for (auto& c : cases) {
       const auto tag = LXImageMetadataCopyTagWithPath(metadata, c.path);
@@ -59,7 +59,7 @@ TEST(Metadata, RefusesDamage) {
     EXPECT_FALSE(parsed(text)) << text.substr(0, 60);
 }
 
-// Each name would hold its whole namespace.
+// Each name would need a copy of the long namespace.
 TEST(Metadata, RefusesSmallTextsThatTakeGigabytes) {
   const std::string packet = kPacket, frame = packet.substr(0, packet.find(" xmlns:h"));
   std::string elements = frame + " xmlns:h=\"" + std::string(100'000, 'n') + "\"", attributes = elements;
@@ -69,7 +69,7 @@ TEST(Metadata, RefusesSmallTextsThatTakeGigabytes) {
   EXPECT_FALSE(parsed(attributes + "/></rdf:RDF></x:xmpmeta>"));
 }
 
-// As programs write them that note each change of a photo.
+// Some programs record each change of a photo.
 TEST(Metadata, HistoriesMayBeLong) {
   constexpr size_t kChanges = 80'000;
   const std::string packet = kPacket;
@@ -95,7 +95,7 @@ TEST(Metadata, KeepsNamespacesApartThatShareAPrefix) {
   EXPECT_FALSE(LXImageMetadataCreateXMPData(wrong));
 }
 
-// As clients write them: the elements of a list have no names of their own.
+// Applications may omit the names of a list's elements.
 TEST(Metadata, ListsNeedNoNamesForTheirElements) {
   using Tag = LXImageMetadataTag;
   const auto words = make<Tag>(
@@ -110,8 +110,8 @@ TEST(Metadata, ListsNeedNoNamesForTheirElements) {
   for (auto& tag : LXImageMetadataCreateFromXMPData(*xmp)->tags()) EXPECT_EQ(tag->name(), "words");
 }
 
-// Catalogues look for faces by the names that the standard gives to the fields.
-TEST(Metadata, PlacesOfFacesHaveTheFieldsOfTheirStandard) {
+// Photo catalogues only find faces whose fields have the namespaces of the standard.
+TEST(Metadata, FaceRegionsHaveTheFieldsOfTheirStandard) {
   const auto faces = LXImageMetadataCreateWithValues("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs",
                                                      {{"Regions.AppliedToDimensions.w", "16"},
                                                       {"Regions.RegionList[0].Name", "Ann"},

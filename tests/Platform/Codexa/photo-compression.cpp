@@ -12,7 +12,7 @@ static std::vector<float> pixel(const Ref<LXImage>& image, size_t x, size_t y) {
   return rgba;
 }
 
-// Every sample of a row of a plane.
+// Fills a plane with equal rows. `value` returns the sample at a position in the row.
 static void fill(const Ref<DQPixelBuffer>& buffer, size_t plane, const std::function<uint16_t(size_t)>& value) {
   const auto& layout = PlexaGetPlane(buffer->plexa(), plane);
   auto* base = static_cast<uint8_t*>(PlexaGetBaseAddressOfPlane(buffer->plexa(), plane));

@@ -1,4 +1,4 @@
-// What stands in a PNG file beside its pixels, where libpng has other views.
+// Chunks of PNG files that Velorin reads and writes itself, because libpng treats them differently.
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -36,7 +36,7 @@ std::span<const uint8_t> bytesOf(std::string_view text) {
 }  // namespace
 
 TEST(PNGChunks, AnyProfileIsWrittenAndRead) {
-  // libpng wants another white point in the header, which nothing depends on.
+  // libpng refuses profiles with another white point in the header, though nothing depends on it.
   const auto usual = LXColorSpaceCopyICCData(LXColorSpaceCreateWithName(kLXColorSpaceAdobeRGB1998));
   std::string odd(usual->text());
   odd[71] ^= 0x10;
@@ -47,8 +47,8 @@ TEST(PNGChunks, AnyProfileIsWrittenAndRead) {
   EXPECT_TRUE(LXColorSpaceCopyICCData(image->colorSpace())->isEqual(*profile));
 }
 
-// The sum behind the pixels may be missing, but none of them.
-TEST(PNGChunks, PixelsMayLackTheirSum) {
+// The four bytes of the checksum after the pixels may be missing, but no pixels.
+TEST(PNGChunks, TheChecksumOfThePixelsMayBeMissing) {
   constexpr std::array<uint16_t, 2> kFirst = {1000, 50000};
   const auto whole = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceGenericGrayGamma2_2), kFirst, true);
   const auto text = whole->text();
@@ -64,15 +64,15 @@ TEST(PNGChunks, PixelsMayLackTheirSum) {
   }
 }
 
-// Nobody unpacks them to their end, which may be gigabytes away.
-TEST(PNGChunks, PixelsMayBeFollowedByOthersWithoutEnd) {
+// Data after the last pixel isn't decompressed, because it may have gigabytes.
+TEST(PNGChunks, DataAfterTheLastPixelIsIgnored) {
   constexpr uint16_t kStored = 60000;
   std::vector<uint8_t> packed = {0x78, 0x01};
   for (int block = 0; block < 4; block++) {
     packed.insert(packed.end(), {0, kStored & 0xff, kStored >> 8, ~kStored & 0xff, ~kStored >> 8 & 0xff});
     packed.insert(packed.end(), kStored, 0);
   }
-  packed.push_back(0xff);  // no block
+  packed.push_back(0xff);  // not a valid block
   for (const uint8_t interlaced : {0, 1}) {
     const uint8_t header[] = {0, 0, 0, 5, 0, 0, 0, 3, 8, 0, 0, 0, interlaced};
     std::string bytes("\x89PNG\r\n\x1a\n");
@@ -83,8 +83,8 @@ TEST(PNGChunks, PixelsMayBeFollowedByOthersWithoutEnd) {
   }
 }
 
-// libpng forgets the colour, but not that there was one.
-TEST(PNGChunks, ATransparentColourBeforeAPaletteIsNone) {
+// In this order, libpng forgets the transparent colour, but still reports that there is one.
+TEST(PNGChunks, ATransparentColourBeforeAPaletteIsIgnored) {
   const LXDecodedPixels pixels(5, 3, {LXSample::Integer8, false, LXAlpha::None});
   for (size_t i = 0; i < 5 * 3 * 4; i++) pixels.row(i / 20)[i % 20] = static_cast<uint8_t>(i % 4 == 3 ? 255 : 4 * i);
   const auto destination = LXImageDestinationCreate(kLXImageTypePNG);
@@ -99,17 +99,17 @@ TEST(PNGChunks, ATransparentColourBeforeAPaletteIsNone) {
               0);
 }
 
-// Others aren't even unpacked, of which a small file may have hundreds.
-TEST(PNGChunks, TheFirstProfileCounts) {
+// A small file may have hundreds of profiles, so further ones aren't decompressed.
+TEST(PNGChunks, OnlyTheFirstProfileIsRead) {
   const auto file = fileIn(LXColorSpaceCreateWithName(kLXColorSpaceDisplayP3));
   const auto source = sourceWith(file, {LXPNGChunk("iCCP", bytesOf("damaged"))});
   EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), kLXColorSpaceSRGB);
 }
 
-TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
+TEST(PNGChunks, CICPCodesTakePrecedenceOverTheProfile) {
   for (const char* name : {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceITUR_2100_HLG, kLXColorSpaceDisplayP3_PQ}) {
     const auto file = fileIn(LXColorSpaceCreateWithName(name));
-    EXPECT_NE(file->text().find("iCCP"), std::string_view::npos);  // for those who don't know the numbers
+    EXPECT_NE(file->text().find("iCCP"), std::string_view::npos);  // for programs that don't read cICP
     const auto image = LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(file), 0);
     EXPECT_EQ(LXColorSpaceGetName(image->colorSpace()), name);
   }
@@ -117,12 +117,12 @@ TEST(PNGChunks, ColourNumbersGoBeforeTheProfile) {
     uint8_t code[4];
     const char* name;
   } codes[] = {{{9, 16, 0, 1}, kLXColorSpaceITUR_2100_PQ},
-               // The curve of one standard by the numbers of others.
+               // Several codes stand for the same transfer function.
                {{9, 15, 0, 1}, kLXColorSpaceITUR_2020},
                {{9, 1, 0, 1}, kLXColorSpaceITUR_2020},
                {{1, 6, 0, 1}, kLXColorSpaceITUR_709},
                {{12, 2, 0, 1}, kLXColorSpaceDisplayP3},
-               // Of Y'CbCr, which no PNG file holds.
+               // Y'CbCr, which PNG files can't have.
                {{9, 16, 9, 1}, kLXColorSpaceSRGB}};
   for (const auto& [code, name] : codes) {
     const auto source = sourceWith(fileIn(LXColorSpaceCreateWithName(kLXColorSpaceSRGB)), {LXPNGChunk("cICP", code)});
@@ -139,8 +139,8 @@ TEST(PNGChunks, TheNameOfAProfileCanMeanPQ) {
     EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()), name);
 }
 
-// In steps of 1/10000 cd/m². White has 203.
-TEST(PNGChunks, StatedLightIsBelievedWhereItIsLikely) {
+// The levels are in units of 0.0001 cd/m². Reference white is 203 cd/m².
+TEST(PNGChunks, PlausibleLightLevelsGiveTheHeadroom) {
   const char *pq = kLXColorSpaceITUR_2100_PQ, *hlg = kLXColorSpaceITUR_2100_HLG;
   const struct {
     const char* space;
@@ -164,7 +164,7 @@ TEST(PNGChunks, StatedLightIsBelievedWhereItIsLikely) {
   }
 }
 
-TEST(PNGChunks, GrayAndVideoRangeAreReadByTheirColourNumbers) {
+TEST(PNGChunks, CICPCodesApplyToGrayAndVideoRange) {
   constexpr std::array<uint16_t, 2> kBlackAndWhite = {16 << 8, 235 << 8};
   for (const bool gray : {true, false})
     for (const uint8_t wholeRange : {0, 1}) {
@@ -193,8 +193,9 @@ TEST(PNGChunks, MetadataInTextsIsRead) {
   EXPECT_EQ(LXImageMetadataCopyTagWithPath(metadata, "h:Version")->text(), "7");
 }
 
-// Most programs know captions by this name alone. Where one has changed its copy, an older one may follow it.
-TEST(PNGChunks, CaptionsStandWhereOthersLookForThem) {
+// Most programs read captions only from the chunk "iptc". If one of them has changed the caption, the old one may still
+// be in the chunk "8bim".
+TEST(PNGChunks, CaptionsAreWrittenWhereOtherProgramsReadThem) {
   const auto blocks = [](std::string_view caption, std::string_view others) {
     std::vector<uint8_t> all = LXResourcesWithPressRecord(bytesOf(caption));
     all.insert(all.end(), others.begin(), others.end());

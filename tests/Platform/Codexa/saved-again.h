@@ -1,4 +1,4 @@
-// Photos with all that files tell, saved in another file.
+// Helpers that save a photo with all of its metadata in another file.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@
 using Tag = LXImageMetadataTag;
 using Bytes = std::vector<uint8_t>;
 inline constexpr const char* kTypes[] = {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC};
-inline constexpr uint16_t kTitle = 0x9C9B, kNameOfWhomItShows = 0xC6D2, kFocalPlane = 0xA20E, kUnknown = 0xA999,
+inline constexpr uint16_t kTitle = 0x9C9B, kPersonsName = 0xC6D2, kFocalPlane = 0xA20E, kUnknown = 0xA999,
                           kExposure = 0x829A;
 inline constexpr size_t kNotePlace = 700;
 
@@ -39,14 +39,15 @@ inline void addSegment(Bytes& to, uint8_t marker, std::string_view signature, st
   to.insert(to.end(), bytes.begin(), bytes.end());
 }
 
-// A note of a value that stands behind it, by its place in the whole block, in the block's byte order.
+// Returns tags as a camera writes them, with a maker note. The note must keep its offset in the block, and the block's
+// byte order.
 inline LXTagBlock cameraTags(bool bigEndian) {
   LXTagBlock block;
   block.bigEndian = bigEndian;
   block.notePlace = kNotePlace;
   block.main[0x010F] = {LXTagType::Text, {'M', 'e', 0}};
   block.main[kTitle] = {LXTagType::Byte, {'T', 0, 'i', 0, 0, 0}};
-  block.main[kNameOfWhomItShows] = {LXTagType::Undefined, {'E', 'v', 'e', 0, 0, 0, 0, 0}};
+  block.main[kPersonsName] = {LXTagType::Undefined, {'E', 'v', 'e', 0, 0, 0, 0, 0}};
   block.exif[kExposure] = {LXTagType::Rational, {10, 0, 0, 0, 88, 2, 0, 0}};  // 10/600, which has a shorter form
   block.exif[kFocalPlane] = {LXTagType::Rational, {1, 2, 0, 0, 7, 0, 0, 0}};
   block.exif[kUnknown] = {LXTagType::Short, {1, 2, 3, 4}};
@@ -83,7 +84,7 @@ inline std::string textAt(const Ref<BWDictionary>& properties, std::string_view 
   return LXImageMetadataCopyTagWithPath(as<LXImageMetadata>((*properties)[kLXImagePropertyMetadata]), path)->text();
 }
 
-// As if the photo's file had held it.
+// Sets the XMP as if the photo's file had contained it.
 inline constexpr const char* kDublinCore = "http://purl.org/dc/elements/1.1/";
 inline void setXMP(const Ref<BWDictionary>& properties,
                    const std::vector<std::pair<std::string, std::string>>& values) {

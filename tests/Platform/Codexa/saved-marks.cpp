@@ -1,9 +1,10 @@
-// What lies over a picture, such as faces and clipping paths, goes with it when it is cropped, turned or made smaller.
+// Metadata with positions in the image, such as face regions and clipping paths. It is adapted or removed if the image
+// is cropped, rotated or scaled.
 #include "Codexa/Metadata/PressProperties.h"
 #include "saved-again.h"
 
-// A crop must not carry along what it cut off, nor the names of faces that are elsewhere now.
-TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
+// A cropped image must not contain a preview of the whole one, or face regions in the wrong position.
+TEST(SavingAgain, OldPreviewsAndWrongRegionsAreRemoved) {
   const auto properties = propertiesOfPhoto(false);
   auto& tags = as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->tags;
   constexpr uint16_t kSubjectArea = 0x9214;
@@ -24,12 +25,13 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
       tag("http://www.metadataworkinggroup.com/schemas/regions/", "mwg-rs", "Regions")});
   properties->set(kLXImagePropertyMetadata, metadata);
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->xmp = metadata;
-  const double focalPlane = tags.exif.at(kFocalPlane).number();  // pixels on a stretch of the sensor
+  const double focalPlane =
+      tags.exif.at(kFocalPlane).number();  // the number of pixels per unit of length on the sensor
   for (const auto& [width, height, isCropped, marks, area, scale] :
        {std::tuple{16, 16, false, "old", true, 1.0},
         {8, 8, false, "old", false, 0.5},
         {16, 12, false, "", false, 0.0},
-        {16, 16, true, "", false, 0.0}}) {  // and enlarged again
+        {16, 16, true, "", false, 0.0}}) {  // cropped, and enlarged to the old size
     SCOPED_TRACE(bwFormat("%d %d", height, isCropped));
     properties->set(kLXImagePropertyIsCropped, isCropped);
     const LXDecodedPixels pixels(width, height, {});
@@ -47,8 +49,8 @@ TEST(SavingAgain, OldFormsOfThePictureStayBehindAndMarksLieWhereTheyDid) {
   }
 }
 
-// Shops cut their goods out by such a path, in photos of all sizes.
-TEST(SavingAgain, AClippingPathGoesWithSmallerCopiesOfTheWholePicture) {
+// Shops cut out products by clipping paths, in photos of all sizes.
+TEST(SavingAgain, SmallerCopiesOfTheWholeImageKeepTheClippingPath) {
   const auto properties = propertiesOfPhoto(false);
   constexpr uint8_t kGuides[] = {'8', 'B', 'I', 'M', 4, 8, 0, 0, 0, 0, 0, 2, 7, 7},
                     kPath[] = {'8', 'B', 'I', 'M', 7, 0xD0, 0, 0, 0, 0, 0, 2, 7, 7};
@@ -68,14 +70,14 @@ TEST(SavingAgain, AClippingPathGoesWithSmallerCopiesOfTheWholePicture) {
   }
 }
 
-// Cameras put them into their notes, press programs beside the captions, others into tags of their own.
-TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
+// Cameras write previews into maker notes, press software into the IPTC record, and other programs into their own tags.
+TEST(SavingAgain, PreviewsAreErasedWithoutTheDataAroundThem) {
   const auto destination = LXImageDestinationCreate(kLXImageTypeJPEG);
   LXImageDestinationAddImage(destination, picture(), nullptr);
   const std::string jpeg(LXImageDestinationFinalize(destination)->text());
   const std::string head("Nikon\0\2\xFF\xD8\xFF", 10), keyword("\x1C\2\x19\0\3sky", 8);
   const struct {
-    char first;  // some makers change it
+    char first;  // some cameras change it
     size_t missing;
     std::string tail;
   } cases[] = {{'\xFF', 0, "\7\xFF\xD9"}, {'\2', 0, "\7\xFF\xD9"}, {'\xFF', 3, ""}};
@@ -106,7 +108,7 @@ TEST(SavingAgain, SmallFormsOfThePictureStayBehindAndAllAroundThemIsKept) {
   }
 }
 
-TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
+TEST(SavingAgain, FaceRegionsAreRotatedWithTheImage) {
   const struct {
     int orientation;
     const char *x, *y, *width;
@@ -120,7 +122,7 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   const auto regions = tag("Regions", Tag::Kind::Structure, "",
                            {tag("Area", Tag::Kind::Structure, "",
                                 {field("x", "0.25"), field("y", "0.1"), field("w", "0.2"), field("h", "0.05")})});
-  // By the other standards, from the corner: as shares and in pixels of a picture of 16 x 12.
+  // Other standards give the corner of a region: relative to the image, or in pixels of an image of 16 × 12.
   const auto info = tag("RegionInfo", Tag::Kind::Structure, "", {field("Rectangle", "0.15, 0.075, 0.2, 0.05")});
   const auto boundary = [&](const char* x, const char* y, const char* width, const char* height, const char* unit) {
     return tag("RegionBoundary", Tag::Kind::Structure, "",
@@ -155,8 +157,8 @@ TEST(SavingAgain, FacesAreWhereTheyWereWhenAPictureWasMadeUpright) {
   }
 }
 
-// A program adds a name to those that the file had.
-TEST(SavingAgain, NewFacesAreWhereTheProgramSawThemAndOldOnesGoAlong) {
+// If an application adds a face to those of the file, it has found this face in the changed image.
+TEST(SavingAgain, OnlyOldFaceRegionsAreRotatedWithTheImage) {
   const auto tag = [](const char* name, Tag::Kind kind, const char* text, Tag::Children children = {}) {
     return make<Tag>(Tag::Content{"http://r/", "r", name, kind, text, std::move(children)});
   };
@@ -199,8 +201,8 @@ TEST(SavingAgain, NewFacesAreWhereTheProgramSawThemAndOldOnesGoAlong) {
   EXPECT_EQ(textAt(part, "r:Regions.RegionList[1].Area.x"), "");
 }
 
-// Fax pages have twice as many pixels to an inch across as down.
-TEST(SavingAgain, ResolutionsAreExchangedWhenAPageIsLaidOnItsSide) {
+// Faxes have about twice as many pixels per inch horizontally as vertically.
+TEST(SavingAgain, ResolutionsAreSwappedWhenAPageIsRotated) {
   for (const auto& [orientation, across] : {std::pair{3, 204}, {6, 98}})
     for (const char* type : kTypes) {
       const auto properties = propertiesOfPhoto(false);

@@ -1,9 +1,9 @@
-// Captions, keywords and notes go from any file into any other.
+// Captions, keywords and comments are kept when an image is saved in another format.
 #include "Codexa/Metadata/PressProperties.h"
 #include "saved-again.h"
 
-// Old cameras and scanners write Latin letters in one byte.
-TEST(SavingAgain, OldTextsAreReadAsAnyOtherAndGoAlongAsTheyWere) {
+// Old cameras and scanners write Latin-1 instead of UTF-8.
+TEST(SavingAgain, Latin1TextsAreReadAndKeptUnchanged) {
   constexpr uint16_t kDescription = 0x010E;
   LXTagBlock tags = cameraTags(false);
   tags.main[kDescription] = {LXTagType::Text, {'c', 'a', 'f', 0xE9, 0}};
@@ -16,8 +16,8 @@ TEST(SavingAgain, OldTextsAreReadAsAnyOtherAndGoAlongAsTheyWere) {
   }
 }
 
-// Their letters are named before them, and those of two bytes have the order of the file.
-TEST(SavingAgain, NotesAreReadAsTheTextsThatTheyWereWrittenAs) {
+// A comment begins with the name of its encoding. UTF-16 has the byte order of the file.
+TEST(SavingAgain, CommentsAreReadInTheirEncoding) {
   constexpr uint16_t kNote = 0x9286;
   for (const bool bigEndian : {false, true}) {
     for (const char* note : {"", "plain", "Grüße aus 東京 🗼"}) {
@@ -37,7 +37,7 @@ TEST(SavingAgain, NotesAreReadAsTheTextsThatTheyWereWrittenAs) {
       const auto note = (*as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]))["UserComment"];
       return note->isKindOf<BWString>() ? "\"" + note->description() + "\"" : "data";
     };
-    EXPECT_EQ(noteOf({"ASCII\0\0\0      ", 14}), "\"\"");  // as cameras leave it
+    EXPECT_EQ(noteOf({"ASCII\0\0\0      ", 14}), "\"\"");  // as cameras write it
     EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0caf\xE9\0\0", 14}), "\"café\"");
     EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0\1\2\3", 11}), "data");
     EXPECT_EQ(noteOf({"JIS\0\0\0\0\0F|", 10}), "data");
@@ -58,11 +58,11 @@ TEST(SavingAgain, ListsInATextAreJoined) {
   }
 }
 
-TEST(SavingAgain, KeepsTextsForPeople) {
+TEST(SavingAgain, KeepsTextChunksAndComments) {
   const auto properties = propertiesOfPhoto(false);
   const LXFileTexts all{{"Comment", "caf\xE9"}, {"Title", "Überall"}, {"steps", "20"}, {"Comment", "!"}};
   LXFileTexts given = all;
-  given.push_back({"exif:GPSLatitude", "52/1"});  // which the photo's own tags tell, or no longer do
+  given.push_back({"exif:GPSLatitude", "52/1"});  // a copy of a tag, which may have been removed since
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->texts = given;
   const auto png = savedAgain(kLXImageTypePNG, properties, picture());
   LXFileTexts expected = all;
@@ -77,7 +77,7 @@ TEST(SavingAgain, KeepsTextsForPeople) {
     EXPECT_EQ(textAt(again, "exif:UserComment[0]"), "café") << type;
     EXPECT_EQ(textAt(again, "dc:title[0]"), "Überall") << type;
   }
-  // Beside a note in the tags, which XMP only repeats.
+  // If the tags have a comment, the text isn't added to XMP, which would only repeat the tag.
   properties->set(kLXImagePropertyExifDictionary, BWDictionary::of({{"UserComment", "Eve's birthday"}}));
   for (const char* type : {kLXImageTypeTIFF, kLXImageTypeHEIC})
     EXPECT_FALSE(LXImageMetadataCopyTagWithPath(
@@ -102,8 +102,8 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   }
 }
 
-// Programs for films read plain attributes, and write no others.
-TEST(SavingAgain, OpenEXRFilesTellCaptionsAndKeywordsInPlainWordsToo) {
+// Software for visual effects reads and writes only plain attributes, not XMP.
+TEST(SavingAgain, OpenEXRFilesHaveCaptionsAndKeywordsInPlainAttributesToo) {
   std::string file(fileOf(kLXImageTypeOpenEXR, propertiesOfPhoto(false), picture())->text());
   const std::string xmp("xmp\0string", 10);
   ASSERT_NE(file.find(xmp), file.npos);
@@ -115,8 +115,8 @@ TEST(SavingAgain, OpenEXRFilesTellCaptionsAndKeywordsInPlainWordsToo) {
             "café");
 }
 
-// Some programs call the record numbers of 4 bytes, and write them with or without the order of the file's others.
-TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
+// Some programs store the IPTC record as LONG, with or without swapping its bytes.
+TEST(SavingAgain, IPTCRecordsOfTIFFFilesMayHaveEitherByteOrder) {
   const Bytes record{0x1C, 2, 120, 0, 3, 's', 'e', 'a'}, reversed{0, 120, 2, 0x1C, 'a', 'e', 's', 3};
   for (const bool bigEndian : {false, true})
     for (const Bytes& bytes : {record, reversed}) {
@@ -133,7 +133,7 @@ TEST(SavingAgain, CaptionsOfTIFFFilesHaveNoByteOrder) {
     }
 }
 
-// XMP may have keywords of its own, and tell in full what the record has room for the start of.
+// XMP may have other keywords than the IPTC record. It also has long ones in full, which the record truncates.
 TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   const auto properties = propertiesOfPhoto(false);
   const std::string lighthouse = "the lighthouse at the end of the harbour";
@@ -150,8 +150,8 @@ TEST(SavingAgain, HEICHasTheKeywordsOfBothLists) {
   for (int i = 0; i < 5; i++) EXPECT_EQ(textAt(again, bwFormat("dc:subject[%d]", i)), expected[i]);
 }
 
-// PNG files tell it as their writers please.
-TEST(SavingAgain, DatesInTextsAreDatesForAllFiles) {
+// Programs write the creation time of PNG files in various formats.
+TEST(SavingAgain, CreationTimesOfPNGFilesBecomeDatesInOtherFormats) {
   const struct {
     const char *text, *date;
   } cases[] = {{"2026:05:04 10:11:12+02:00", "2026-05-04T10:11:12+02:00"},

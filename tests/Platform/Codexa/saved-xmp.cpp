@@ -1,7 +1,7 @@
-// XMP of another file, as far as it holds for the new one.
+// XMP is copied to the new file as far as it is still correct.
 #include "saved-again.h"
 
-TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
+TEST(SavingAgain, DescriptionsOfTheOldFilesPagesAreRemoved) {
   const auto again = [](const char* description) {
     const auto tiff = BWDictionary::of({{"ImageDescription", description}});
     const auto back =
@@ -14,14 +14,14 @@ TEST(SavingAgain, WhatAFileSaysOfItsOwnPagesStaysBehind) {
     EXPECT_EQ(again(layout), "");
 }
 
-TEST(SavingAgain, APropertyThatCannotStandInXMPCostsNoOther) {
+TEST(SavingAgain, APropertyThatXMPCantStoreDoesntRemoveOthers) {
   const Ref<BWDictionary> properties = {
       {kLXImagePropertyMetadata, LXImageMetadataCreateWithValues(
                                      kDublinCore, "dc", {{"title", "a\x01"}, {"two words", "b"}, {"rights", "mine"}})}};
   for (const char* type : kTypes) EXPECT_EQ(textAt(savedAgain(type, properties, picture()), "dc:rights"), "mine");
 }
 
-TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
+TEST(SavingAgain, KeepsCopiesOfTagsInXMPUntilTheTagsChange) {
   const auto tag = [](std::string_view space, const char* name, const char* text) {
     return make<Tag>(
         Tag::Content{std::string(space), space == kLXExifSpace ? "exif" : "tiff", name, Tag::Kind::Text, text});
@@ -47,8 +47,8 @@ TEST(SavingAgain, KeepsXMPThatRepeatsTagsAsLongAsTheyHold) {
   EXPECT_EQ(names(picture(8)), "LensFreeText Make ");
 }
 
-// Of a photo for print that goes to the web.
-TEST(SavingAgain, XMPTellsOfTheColorsThatTheFileHas) {
+// For example, a photo for print is converted for the web.
+TEST(SavingAgain, XMPDescribesTheColorsOfTheNewFile) {
   const auto told = [](const char* space, const char* mode, const char* profile) {
     const auto xmp = LXImageMetadataCreateWithValues("http://ns.adobe.com/photoshop/1.0/", "photoshop",
                                                      {{"ColorMode", mode}, {"ICCProfile", profile}, {"City", "Ulm"}});
@@ -62,8 +62,8 @@ TEST(SavingAgain, XMPTellsOfTheColorsThatTheFileHas) {
   EXPECT_EQ(told(kLXColorSpaceSRGB, "4", "Coated FOGRA39"), "City ");
 }
 
-// Some programs turn a picture by its XMP where no tag tells how it lies.
-TEST(SavingAgain, NoXMPTurnsThePictureAgainstItsTags) {
+// Some programs use the orientation in XMP if there is no tag for it.
+TEST(SavingAgain, TheOrientationInXMPNeverContradictsTheTags) {
   const auto orientation =
       make<Tag>(Tag::Content{std::string(kLXTIFFSpace), "tiff", "Orientation", Tag::Kind::Text, "6"});
   for (const int told : {0, 1, 6}) {
@@ -88,7 +88,7 @@ TEST(SavingAgain, LongXMPIsContinuedInFurtherSegments) {
   EXPECT_EQ(textAt(again, "h:Part7").size(), 150'000u);
 }
 
-TEST(SavingAgain, XMPThatCannotBeReadGoesAlongUntilThePhotoIsChanged) {
+TEST(SavingAgain, DamagedXMPIsKeptUntilThePhotoIsChanged) {
   const auto added = LXImageMetadataCreateWithValues(kDublinCore, "dc", {{"title", "new"}});
   for (const size_t length : {200, 200'000})
     for (const char* type : kTypes) {

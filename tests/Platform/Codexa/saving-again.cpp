@@ -1,7 +1,7 @@
-// What a file tells about its picture is told by every file that the picture is saved in afterwards.
+// Metadata is kept when an image is read, and saved in a file of any format.
 #include "saved-again.h"
 
-TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
+TEST(SavingAgain, KeepsUnknownTagsAndTheOffsetOfTheMakerNote) {
   for (const bool bigEndian : {false, true})
     for (const char* type : kTypes) {
       SCOPED_TRACE(type);
@@ -9,7 +9,7 @@ TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
       const LXTagBlock &before = recordOf(first).tags, &after = recordOf(again).tags;
       for (const uint16_t tag : {kExposure, kFocalPlane, kUnknown, kLXMakerNoteTag})
         EXPECT_EQ(after.exif.at(tag), before.exif.at(tag)) << tag;
-      for (const uint16_t tag : {kTitle, kNameOfWhomItShows}) EXPECT_EQ(after.main.at(tag), before.main.at(tag)) << tag;
+      for (const uint16_t tag : {kTitle, kPersonsName}) EXPECT_EQ(after.main.at(tag), before.main.at(tag)) << tag;
       EXPECT_EQ(after.gps, before.gps);
       EXPECT_EQ(after.interoperability, before.interoperability);
       EXPECT_EQ(after.notePlace, kNotePlace);
@@ -17,8 +17,8 @@ TEST(SavingAgain, KeepsTagsWithoutANameAndTheMakersNoteAtItsPlace) {
     }
 }
 
-// Cameras write no profile for it.
-TEST(SavingAgain, AdobeRGBIsToldByTagsAlone) {
+// Cameras write no profile for Adobe RGB, only an interoperability tag.
+TEST(SavingAgain, AdobeRGBNeedsOnlyATag) {
   for (const auto& [space, rule] : {std::pair{kLXColorSpaceAdobeRGB1998, "R03"}, {kLXColorSpaceGenericRGB, ""}})
     for (const char* type : {kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC}) {
       SCOPED_TRACE(bwFormat("%s %s", space, type));
@@ -36,8 +36,8 @@ TEST(SavingAgain, AdobeRGBIsToldByTagsAlone) {
     }
 }
 
-// Many programs write profiles of their own.
-TEST(SavingAgain, TagsTellOfTheColorsAndNotOfTheProfilesName) {
+// Many programs write their own profiles for sRGB and Adobe RGB.
+TEST(SavingAgain, ColorSpaceTagsDependOnTheColorsNotOnTheProfilesName) {
   for (const auto& [space, told, rule] : {std::tuple{kLXColorSpaceSRGB, 1, false},
                                           {kLXColorSpaceAdobeRGB1998, 65535, true},
                                           {kLXColorSpaceDisplayP3, 65535, false}}) {
@@ -55,7 +55,7 @@ TEST(SavingAgain, TagsTellOfTheColorsAndNotOfTheProfilesName) {
   }
 }
 
-TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
+TEST(SavingAgain, WritesChangedTagsAndOmitsRemovedOnes) {
   const auto properties = propertiesOfPhoto(true);
   const auto exif = as<BWDictionary>(as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary])->copy());
   exif->set("ExposureTime", 0.5);
@@ -73,8 +73,8 @@ TEST(SavingAgain, ChangesWhatWasChangedAndDropsWhatWasRemoved) {
   EXPECT_EQ(tags.exif.at(0x9286).bytes, comment);
 }
 
-// The file's orientation stands twice among the properties. Who turns the pixels removes the one at the top.
-TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
+// The properties have the orientation twice. Applications that rotate the pixels remove the one at the top level.
+TEST(SavingAgain, WritesTheOrientationThatWasChanged) {
   LXTagBlock tags = cameraTags(false);
   tags.main[0x0112] = LXTagWithNumber(LXTagType::Short, 6);
   struct Case {
@@ -93,8 +93,8 @@ TEST(SavingAgain, TellsTheOrientationThatWasChanged) {
     }
 }
 
-// Maps have a few pixels to an inch, and microscopes a quarter of a million.
-TEST(SavingAgain, AnyScaleIsKept) {
+// Maps have a few pixels per inch, and images of microscopes a quarter of a million.
+TEST(SavingAgain, KeepsAnyResolution) {
   std::vector<const char*> types(std::begin(kTypes), std::end(kTypes));
   types.push_back(kLXImageTypeOpenEXR);
   for (const double dots : {2.54, 101.6, 299.72, 300.0, 254'000.0})
@@ -110,8 +110,9 @@ TEST(SavingAgain, AnyScaleIsKept) {
       }
 }
 
-// It stands at the top of the properties, among the tags, and in most files beside these.
-TEST(SavingAgain, AResolutionThatWasChangedIsTheSameInAllPlaces) {
+// The resolution is at the top level of the properties and in the TIFF tags. Most formats also have it outside of the
+// tags.
+TEST(SavingAgain, AChangedResolutionIsTheSameInAllCopies) {
   constexpr double kAtFirst = 300;
   for (const char* type : kTypes)
     for (const bool isPhoto : {true, false}) {
@@ -131,11 +132,11 @@ TEST(SavingAgain, AResolutionThatWasChangedIsTheSameInAllPlaces) {
       const auto again = savedAgain(type, properties, picture());
       EXPECT_NEAR((*again)[kLXImagePropertyDPIWidth]->doubleValue(), 254, 0.02) << type << isPhoto;
       EXPECT_NEAR((*again)[kLXImagePropertyDPIHeight]->doubleValue(), 127, 0.02) << type << isPhoto;
-      // Other tags in place of all that were there leave it as it was.
+      // Replacing all tags by others doesn't change the resolution.
       properties->set(kLXImagePropertyTIFFDictionary, BWDictionary::of({{"Artist", "Eve"}}));
       const auto other = savedAgain(type, properties, picture());
       EXPECT_NEAR((*other)[kLXImagePropertyDPIWidth]->doubleValue(), isPhoto ? kAtFirst : 0, 0.02) << type;
-      // Whoever changes the one at the top means that.
+      // A change at the top level takes precedence.
       properties->set(kLXImagePropertyDPIWidth, 72);
       properties->set(kLXImagePropertyDPIHeight, 72);
       const auto third = savedAgain(type, properties, picture());
@@ -143,8 +144,9 @@ TEST(SavingAgain, AResolutionThatWasChangedIsTheSameInAllPlaces) {
     }
 }
 
-// Files hold sizes and sides; callers may have signed numbers, and degrees with a fraction.
-TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
+// Files store positive coordinates with a direction such as S. Applications may give signed numbers and decimal
+// degrees.
+TEST(SavingAgain, GPSPositionsAreInTheRightHemisphere) {
   const auto list = [](double a, double b, double c) { return BWArray::of(a, b, c); };
   const struct {
     Ref<BWDictionary> given, back;
@@ -174,7 +176,7 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
       EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))[key]->description(),
                 (*c.back)[key]->description());
   }
-  // The file's old place doesn't hold a new one on its side, unless that comes without any sign.
+  // A new position only keeps the old one's directions if both of its numbers are positive.
   const struct {
     const char *oldSides, *newSides;
     double latitude, longitude;
@@ -197,8 +199,8 @@ TEST(SavingAgain, APlaceIsOnItsSideOfTheEarth) {
   }
 }
 
-// Callers have them from forms, other programs and the printouts of this one.
-TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
+// Applications get such texts from forms, from other programs, and by printing the properties.
+TEST(SavingAgain, TextsAreConvertedToTheTypeOfTheTag) {
   const struct {
     const char *dictionary, *key, *text;
     Any held;
@@ -222,7 +224,7 @@ TEST(SavingAgain, TextsBecomeWhatTheTagHolds) {
   }
 }
 
-// Some readers refuse tags without them, and a program that makes its own knows nothing of them.
+// Some readers refuse tags without a version, and applications don't know that they should set it.
 TEST(SavingAgain, TagsHaveTheVersionsThatTheStandardDemands) {
   const auto exif = BWDictionary::of({{"FNumber", 2.8}}), place = BWDictionary::of({{"Latitude", 33.85}});
   const auto again = savedAgain(
@@ -254,7 +256,7 @@ TEST(SavingAgain, TagsAreKnownByTheStandardsNamesToo) {
   EXPECT_EQ(told["FocalLenIn35mmFilm"]->intValue(), 75);
 }
 
-// Some say how a file's own pixels lie. Under them the new file's couldn't be read.
+// Some tags describe how the old file stores its pixels. With these, the new file couldn't be read.
 TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
   const auto pixelsAfter = [](const Ref<BWDictionary>& properties) {
     const auto destination = LXImageDestinationCreate(kLXImageTypeTIFF);
@@ -273,7 +275,7 @@ TEST(SavingAgain, NoTagOfAnotherFileChangesThePixels) {
   }
 }
 
-TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
+TEST(SavingAgain, OpenEXRFilesKeepTheirWindowsAndOtherAttributes) {
   const auto sceneOf = [](const auto& properties) {
     const auto& bytes = recordOf(properties).scene;
     return std::string(bytes.begin(), bytes.end());
@@ -289,7 +291,7 @@ TEST(SavingAgain, OpenEXRFilesKeepTheirFrameAndWhatTheyTellOfTheScene) {
   const std::string time("timeCode\0timecode\0\10\0\0\0\1\2\3\4\5\6\7\10", 30),
       other("a name of more than thirty-one letters\0acme::light\0\2\0\0\0\7\7", 57);
   scene.insert(scene.size() - 1, time + other);
-  scene[5] = 4;  // for the long name
+  scene[5] = 4;  // the flag for long names
   as<LXFileRecord>((*properties)[kLXImagePropertyFileRecord])->scene.assign(scene.begin(), scene.end());
   const std::string again = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture()));
   const std::string smaller = sceneOf(savedAgain(kLXImageTypeOpenEXR, properties, picture(8)));

@@ -1,9 +1,9 @@
-// Thumbnails, and pictures that are read smaller than they are.
+// Thumbnails, and images that are read at a smaller size.
 #include <random>
 
 #include "written-pictures.h"
 
-TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
+TEST(ImageFiles, SmallerImagesAreAveragesOfTheWhole) {
   for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeHEIC}) {
     const auto file = written(type, picture(kRGB8, 805, 403), {{kLXImageDestinationEmbedThumbnail, true}});
     const auto source = LXImageSourceCreateWithData(file);
@@ -17,7 +17,7 @@ TEST(ImageFiles, SmallerPicturesAreMeansOfTheWhole) {
   }
 }
 
-TEST(ImageFiles, ThumbnailsHaveTheColorsOfTheirPictures) {
+TEST(ImageFiles, ThumbnailsHaveTheColorSpaceOfTheirImages) {
   for (const char* space : {kLXColorSpaceSRGB, kLXColorSpaceDisplayP3, kLXColorSpaceITUR_2100_PQ}) {
     Layout layout = kRGB8;
     layout.space = space;
@@ -29,7 +29,7 @@ TEST(ImageFiles, ThumbnailsHaveTheColorsOfTheirPictures) {
   }
 }
 
-TEST(ImageFiles, PicturesOfAnyShapeAreWrittenWithAThumbnailOrWithoutOne) {
+TEST(ImageFiles, ImagesOfAnyShapeAreWrittenWithAThumbnailOrWithoutOne) {
   for (const char* type : {kLXImageTypeJPEG, kLXImageTypeHEIC})
     for (const auto [width, height] : {std::pair<size_t, size_t>{640, 4}, {641, 4}, {4, 641}, {2000, 1}, {1, 2000}}) {
       const auto file = written(type, picture(kRGB8, width, height), {{kLXImageDestinationEmbedThumbnail, true}});
@@ -42,8 +42,8 @@ TEST(ImageFiles, PicturesOfAnyShapeAreWrittenWithAThumbnailOrWithoutOne) {
     }
 }
 
-// So that a mask fits, whether it is read the same way or made smaller afterwards.
-TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
+// A mask must fit the image, whether it is subsampled too or scaled down later.
+TEST(ImageFiles, SubsampledImagesAlignWithTheWhole) {
   constexpr size_t kWidth = 61, kHeight = 45;
   for (const char* type : {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC})
     for (const size_t factor : {2, 4, 8}) {
@@ -64,8 +64,8 @@ TEST(ImageFiles, SubsampledPicturesLieWhereTheWholeDoes) {
     }
 }
 
-// Also where the decoder has made it smaller, and rounded its sides up.
-TEST(ImageFiles, AThumbnailShowsAllOfThePictureInItsPlace) {
+// This includes decoders that scale the image themselves, and round its size up.
+TEST(ImageFiles, AThumbnailAlignsWithTheWhole) {
   for (const auto& [width, height] : {std::pair{83, 41}, {41, 83}, {161, 121}}) {
     const auto small = [&](const char* type) {
       const auto source = LXImageSourceCreateWithData(written(type, picture(kRGB8, width, height)));
@@ -89,12 +89,12 @@ TEST(ImageFiles, ThumbnailsOfCamerasLoseTheirBlackBars) {
   }
 }
 
-// A small file could ask for much memory so.
-TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
+// Otherwise a small file could take a lot of memory.
+TEST(ImageFiles, AThumbnailLargerThanItsImageIsIgnored) {
   std::string file(
       written(kLXImageTypeHEIC, picture(kRGB8, 1600, 800), {{kLXImageDestinationEmbedThumbnail, true}})->text());
   const size_t link = file.find("thmb") + 4, main = file.find("pitm") + 8;
-  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // from one item to the other
+  std::swap_ranges(&file[link], &file[link + 2], &file[link + 4]);  // reverses the reference between the two items
   std::copy_n(&file[link + 4], 2, &file[main]);
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
   EXPECT_EQ(LXImageSourceCreateImageAtIndex(source, 0)->width(), 320);
@@ -114,7 +114,7 @@ TEST(ImageFiles, AThumbnailLargerThanItsPictureIsNone) {
   EXPECT_FALSE(thumbnail());
 }
 
-TEST(ImageFiles, ComeSmallerWithoutBeingKept) {
+TEST(ImageFiles, CanBeDownscaledWithoutCaching) {
   constexpr size_t kWidth = 151, kHeight = 77;
   for (const Layout& layout : {kRGB8, kGray8, kRGB16, kGray16})
     for (const LXImageSquares& squares :

@@ -1,4 +1,4 @@
-// TIFF files that other programs write: numbers of every form, with and without alpha, and palettes.
+// TIFF files of other programs: all types of samples, with and without alpha, and palettes.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -39,7 +39,7 @@ void appendSample(Bytes& to, Format format, int bits, double value) {
   for (int i = 0; i < bits; i += 8) to.push_back(static_cast<uint8_t>(number >> i));
 }
 
-// One colour everywhere.
+// Returns a TIFF file whose pixels all have the same colour.
 Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pixel, Extra extra, bool planar,
            const LXTagDirectory& more = {}) {
   const size_t samples = pixel.size(), planes = planar ? samples : 1;
@@ -63,7 +63,7 @@ Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pi
                {279, {LXTagType::Long, {}}}};
   tags.main.insert(more.begin(), more.end());
   if (extra != NoExtra) tags.main[338] = shorts({extra});
-  if (colors == LumaAndChroma) tags.main[530] = shorts({2, 4});  // pixels that share their chroma, across and down
+  if (colors == LumaAndChroma) tags.main[530] = shorts({2, 4});  // chroma subsampling, horizontal and vertical
   if (colors == Palette) {
     std::vector<uint16_t> map(size_t{3} << bits);
     for (size_t i = 0; i < map.size(); i++) map[i] = static_cast<uint16_t>(i * 4099);
@@ -79,7 +79,7 @@ Bytes file(Colors colors, Format format, int bits, const std::vector<double>& pi
   return whole;
 }
 
-// The last pixel; its colours aren't multiplied by alpha.
+// Returns the last pixel, unpremultiplied.
 Pixel read(const Bytes& bytes) {
   const auto source = LXImageSourceCreateWithData(BWData::withBytes(bytes.data(), bytes.size()));
   const auto image = LXImageSourceCreateImageAtIndex(source, 0);
@@ -93,7 +93,7 @@ Pixel read(const Bytes& bytes) {
   return {p[0] / divisor, p[1] / divisor, p[2] / divisor, p[3]};
 }
 
-// Pages of one pixel, whose value is the page's number. They are turned by turns.
+// Returns a TIFF file with pages of one pixel, whose value is the page's number. All eight orientations take turns.
 Bytes stack(size_t pages, bool bigEndian, bool big) {
   const size_t word = big ? 8 : 4;
   Bytes file;
@@ -127,8 +127,8 @@ Bytes stack(size_t pages, bool bigEndian, bool big) {
 
 }  // namespace
 
-// Programs for maps leave out what is blank, and may tell what stands for that.
-TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
+// Map software omits blank strips, and may store the value that stands for missing data.
+TEST(TIFFSamples, MissingStripsAreBlank) {
   const auto withoutStrips = [](const std::vector<size_t>& strips, const LXTagDirectory& more = {}) {
     Bytes bytes = file(RGB, Unsigned, 8, {51, 102, 153}, NoExtra, true, more);
     constexpr uint32_t kStrip = kWidth * kHeight;
@@ -151,8 +151,8 @@ TEST(TIFFSamples, PartsThatWereLeftOutAreBlank) {
   EXPECT_EQ(read(withoutStrips({0, 1, 2})), kNone);
 }
 
-// Of its 40,000 rows only the last is there. It would take 1.6 GB.
-TEST(TIFFSamples, SmallFilesAreNoVastMaps) {
+// The file has only the last of its 40,000 rows. The image would take 1.6 GB.
+TEST(TIFFSamples, HugeImagesWithoutMostOfTheirDataAreRefused) {
   constexpr uint16_t kSide = 40'000;
   LXTagBlock tags;
   tags.main = {{256, shorts({kSide})}, {257, shorts({kSide})},     {258, shorts({8})},
@@ -184,8 +184,8 @@ TEST(TIFFSamples, EachPageOfAStackHasItsOwnPixelsAndTags) {
     }
 }
 
-// An editor keeps its document's layers beside the picture, often many times as much.
-TEST(TIFFSamples, LayersAreLeftAlone) {
+// A photo editor stores the layers of its document in a tag. They are often many times as large as the image.
+TEST(TIFFSamples, LayersOfEditorsAreNotRead) {
   constexpr uint16_t kLayers = 0x935C;
   const std::map<uint16_t, LXTag> layers{{kLayers, {LXTagType::Undefined, Bytes(100'000, 7)}}};
   const Bytes bytes = file(RGB, Unsigned, 8, {51, 102, 255}, NoExtra, false, layers);
@@ -193,8 +193,8 @@ TEST(TIFFSamples, LayersAreLeftAlone) {
   EXPECT_FALSE(LXReadTags(bytes).main.contains(kLayers));
 }
 
-// A scan of an empty page, in the compression of fax machines: a bit for each row that is like the one above.
-TEST(TIFFSamples, BlankPagesAreReadThoughTheirFilesAreTiny) {
+// CCITT Group 4 compression stores a row that equals the previous one in a single bit.
+TEST(TIFFSamples, BlankPagesInTinyFilesAreRead) {
   constexpr uint16_t kSide = 10000;
   LXTagBlock tags;
   tags.main = {{256, shorts({kSide})}, {257, shorts({kSide})}, {258, shorts({1})},
@@ -210,7 +210,7 @@ TEST(TIFFSamples, BlankPagesAreReadThoughTheirFilesAreTiny) {
   EXPECT_EQ(LXDataProviderCopyData(image->dataProvider())->bytes()[image->bytesPerRow() * (kSide - 1)], 255);
 }
 
-TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
+TEST(TIFFSamples, AlphaIsFrom0To1WithEverySampleType) {
   const struct {
     Format format;
     int bits;
@@ -223,7 +223,7 @@ TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
                {Signed, 32, 2147483647, 1},
                {Float, 32, 1, 1},
                {Float, 64, 1, 1},
-               // As programs for maps write them.
+               // Map software uses 255 for opaque pixels.
                {Signed, 16, 255, 1},
                {Signed, 32, 255, 1},
                {Float, 32, 255, 1}};
@@ -244,14 +244,14 @@ TEST(TIFFSamples, AlphaIsAShareWhateverTheNumbersAre) {
         }
 }
 
-TEST(TIFFSamples, LabelsBesideAlphaStayAsTheyAre) {
+TEST(TIFFSamples, LabelsWithAlphaKeepTheirNumbers) {
   const Pixel got = read(file(Gray, Unsigned, 32, {70, 4294967295}, Straight, false));
   EXPECT_EQ(got[0], 70);
   EXPECT_EQ(got[3], 1);
 }
 
-// As programs for numbers store them, unless they are told otherwise.
-TEST(TIFFSamples, LabelsOf64BitsStayAsTheyAre) {
+// Numerical software stores 64-bit integers by default.
+TEST(TIFFSamples, LabelsOf64BitsKeepTheirNumbers) {
   for (const bool planar : {false, true}) {
     EXPECT_EQ(read(file(Gray, Signed, 64, {-70000}, NoExtra, planar)), (Pixel{-70000, 0, 0, 1}));
     EXPECT_EQ(read(file(Gray, Unsigned, 64, {70000}, NoExtra, planar)), (Pixel{70000, 0, 0, 1}));
@@ -259,7 +259,7 @@ TEST(TIFFSamples, LabelsOf64BitsStayAsTheyAre) {
   }
 }
 
-// Given by their bits here.
+// The samples are given as bit patterns.
 TEST(TIFFSamples, FloatsMayHave24Bits) {
   for (const bool planar : {false, true}) {
     EXPECT_EQ(read(file(RGB, Float, 24, {0x3F0000, 0xBF8000, 0x470001}, NoExtra, planar)),
@@ -268,25 +268,25 @@ TEST(TIFFSamples, FloatsMayHave24Bits) {
   }
 }
 
-TEST(TIFFSamples, CountsOfThreeKindsStayAsTheyAre) {
+TEST(TIFFSamples, CountsInThreeChannelsKeepTheirNumbers) {
   for (const bool planar : {false, true})
     EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, 70000, 2}, NoExtra, planar)), (Pixel{7, 70000, 2, 1}));
 }
 
-// Maps mark so where nothing is known. Beside nothing but black it is white.
-TEST(TIFFSamples, TheLargestNumberBesideLabelsIsOneOfThem) {
+// Maps mark missing data with the largest integer. If all other samples are 0, this integer is white.
+TEST(TIFFSamples, TheLargestIntegerAmongLabelsIsALabel) {
   constexpr double kLargest = 4294967295;
   EXPECT_EQ(read(file(RGB, Unsigned, 32, {7, kLargest, 70000}, NoExtra, false)), (Pixel{7, kLargest, 70000, 1}));
   EXPECT_EQ(read(file(RGB, Unsigned, 32, {0, kLargest, 0}, NoExtra, false)), (Pixel{0, 1, 0, 1}));
 }
 
-// Three strips, one behind the other.
-TEST(TIFFSamples, LengthsMayBeMissingOrTooLargeButPartsMustLieApart) {
+// The file has three strips, one after the other.
+TEST(TIFFSamples, StripsMayHaveWrongLengthsButMustNotOverlap) {
   constexpr uint32_t kRight = kWidth * kHeight * 4, kHuge = 1 << 20;
   const Pixel colors{7, 70000, 2, 1}, none{-1, -1, -1, -1};
   const struct {
     std::array<uint32_t, 3> lengths;
-    uint32_t moved;  // the last strip, towards the one before
+    uint32_t moved;  // moves the last strip towards the one before
     Pixel wanted;
   } cases[] = {{{0, 0, 0}, 0, colors},
                {{kHuge, kHuge, kHuge}, 0, colors},
@@ -308,8 +308,8 @@ TEST(TIFFSamples, LengthsMayBeMissingOrTooLargeButPartsMustLieApart) {
   }
 }
 
-// Of strips that are unpacked from end to end, whatever the picture needs of them.
-TEST(TIFFSamples, ThousandsOfStripsAreNotTheSameMegabyte) {
+// Each strip is read completely, even if the image needs only a part of it.
+TEST(TIFFSamples, AThousandStripsMustNotShareTheSameMegabyte) {
   constexpr size_t kLength = 1 << 20;
   constexpr uint16_t kOrder = 266, kReversed = 2;
   for (const size_t rows : {10, 1000}) {
@@ -334,8 +334,8 @@ TEST(TIFFSamples, ThousandsOfStripsAreNotTheSameMegabyte) {
   }
 }
 
-// LERC's first form counts its tiles, here none.
-TEST(TIFFSamples, OnlyTheLERCOfTIFFFilesIsRead) {
+// TIFF files don't use LERC's old format, whose decoder reads beyond the end of the data.
+TEST(TIFFSamples, TheOldFormatOfLERCIsRefused) {
   constexpr uint16_t kCompression = 259, kLERC = 34887;
   Bytes bytes = file(Gray, Float, 64, {0}, NoExtra, false, {}), strip;
   const std::string_view name = "CntZImage ";
@@ -351,13 +351,13 @@ TEST(TIFFSamples, OnlyTheLERCOfTIFFFilesIsRead) {
   EXPECT_EQ(read(bytes)[0], -1);
 }
 
-TEST(TIFFSamples, SharedColorsReachTheEndOfAStrip) {
+TEST(TIFFSamples, SubsampledChromaReachesTheEndOfAStrip) {
   const Pixel got = read(file(LumaAndChroma, Unsigned, 8, {100, 100, 100}, NoExtra, false)), rgb{61, 130, 50, 255};
   for (int c = 0; c < 4; c++) EXPECT_NEAR(got[c] * 255, rgb[c], 1) << c;
 }
 
-// A blue of sRGB, counted from the white of sRGB; profiles and most files count from that of print.
-TEST(TIFFSamples, LabIsSeenUnderTheWhiteThatTheFileNames) {
+// A blue of sRGB in Lab, relative to the white point D65. Profiles and most files use D50.
+TEST(TIFFSamples, LabIsRelativeToTheFilesWhitePoint) {
   const auto shownWith = [](const LXTagDirectory& more) {
     const Bytes bytes = file(Lab, Unsigned, 8, {107, 26, 256 - 61}, NoExtra, false, more);
     const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
@@ -379,10 +379,10 @@ TEST(TIFFSamples, LabIsSeenUnderTheWhiteThatTheFileNames) {
   EXPECT_NEAR(blue[2], 200, 2);
   EXPECT_GT(std::abs(plain[0] - blue[0]) + std::abs(plain[2] - blue[2]), 5);
   EXPECT_EQ(shownWith(white(3457, 3585)), plain);
-  EXPECT_EQ(shownWith(white(9000, 9000)), plain);  // no light has such a white
+  EXPECT_EQ(shownWith(white(9000, 9000)), plain);  // an impossible white point
 }
 
-TEST(TIFFSamples, InksAndLabTellWhatTheyWillBeBeforeTheyAreDecoded) {
+TEST(TIFFSamples, InksAndLabReportTheirFormatBeforeTheyAreDecoded) {
   for (const auto& [colors, pixel] :
        std::map<Colors, std::vector<double>>{{Lab, {107, 26, 195}}, {Inks, {9, 90, 20, 5}}}) {
     const Bytes bytes = file(colors, Unsigned, 8, pixel, NoExtra, false);

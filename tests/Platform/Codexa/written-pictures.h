@@ -1,4 +1,4 @@
-// Pictures of every layout, written to files and compared.
+// Helpers that write images of every pixel layout to files, and compare images.
 #pragma once
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@ struct Layout {
   const char* space;
 };
 
-// Smooth, so that lossy files keep it; alpha too.
+// Returns an image whose colours and alpha are smooth, so that lossy files change them little.
 inline Ref<LXImage> picture(const Layout& l, size_t width, size_t height) {
   LXImageDescription d{.width = width,
                        .height = height,
@@ -65,7 +65,7 @@ inline Ref<BWData> written(const char* type, const Ref<LXImage>& image, const Re
   Ref<BWError> error;
   const auto file = LXImageDestinationFinalize(destination, &error);
   EXPECT_TRUE(file) << type << error->description();
-  if (const char* folder = getenv("CODEXA_FILES"); folder && file)  // for a look with other programs
+  if (const char* folder = getenv("CODEXA_FILES"); folder && file)  // to open it with other programs
     file->writeToFile(bwFormat("%s/%s-%u", folder, type, LXImageGetIdentifier(image)));
   return file;
 }

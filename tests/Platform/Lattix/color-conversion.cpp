@@ -53,7 +53,7 @@ Ref<LXColorSpace> fromProfile(cmsHPROFILE profile) {
 constexpr cmsCIExyY kD65{0.3127, 0.329, 1};
 constexpr cmsCIExyYTRIPLE kWide{{0.64, 0.33, 1}, {0.21, 0.71, 1}, {0.15, 0.06, 1}};
 
-// What lcms2 makes of the same profile, from or to linear sRGB of any size.
+// Converts with lcms2 between the profile and linear sRGB, without clipping.
 class Reference {
  public:
   Reference(const BWData& profile, bool intoProfile) {
@@ -82,7 +82,7 @@ class Reference {
   cmsHTRANSFORM transform_;
 };
 
-// As seen, alike on both sides of zero.
+// The sRGB curve, mirrored for negative values.
 double encoded(double v) {
   const double x = std::fabs(v);
   return std::copysign(x <= 0.0031308 ? 12.92 * x : 1.055 * std::pow(x, 1 / 2.4) - 0.055, v);
@@ -100,10 +100,10 @@ TEST(ColorConversion, GivesPublishedValues) {
       {kLXColorSpaceLinearDisplayP3, kLXColorSpaceExtendedLinearSRGB, {1, 0, 0}, {1.2249, -0.0420, -0.0196}, 1e-4},
       {kLXColorSpaceDisplayP3, kLXColorSpaceExtendedSRGB, {1, 0, 0}, {1.0930, -0.2267, -0.1501}, 1e-4},
       {kLXColorSpaceITUR_2020, kLXColorSpaceExtendedLinearSRGB, {0, 1, 0}, {-0.5876, 1.1329, -0.1006}, 1e-4},
-      // The white of both systems, 203 cd/m², by its signal.
+      // The signals of reference white, 203 cd/m², in PQ and HLG.
       {kLXColorSpaceITUR_2100_PQ, kLXColorSpaceExtendedLinearSRGB, {0.58069, 0.58069, 0.58069}, {1, 1, 1}, 1e-3},
       {kLXColorSpaceITUR_2100_HLG, kLXColorSpaceExtendedLinearSRGB, {0.75, 0.75, 0.75}, {1, 1, 1}, 5e-3},
-      // Brighter than the signal 1: as it is, or as white on an ordinary display.
+      // Brighter than the signal 1: kept in an extended space, white in sRGB.
       {kLXColorSpaceITUR_2100_HLG,
        kLXColorSpaceExtendedLinearSRGB,
        {1.09018, 1.09018, 1.09018},
@@ -121,7 +121,7 @@ TEST(ColorConversion, GivesPublishedValues) {
   }
 }
 
-TEST(ColorConversion, WhiteIsTheEndOfTheScaleWhereScreensReachItEarlier) {
+TEST(ColorConversion, WhiteIs1ThoughADisplaysCurveReachesItEarlier) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (const double brightest : {1., 0.97}) {
     std::array<uint16_t, 256> samples;
@@ -140,7 +140,7 @@ TEST(ColorConversion, WhiteIsTheEndOfTheScaleWhereScreensReachItEarlier) {
   }
 }
 
-TEST(ColorConversion, EverySpaceLeadsThereAndBack) {
+TEST(ColorConversion, ConvertsToEverySpaceAndBack) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB);
   for (const char* name : kNamedSpaces)
     if (auto space = named(name); LXColorSpaceGetModel(space) == kLXColorSpaceModelRGB) {
@@ -151,7 +151,7 @@ TEST(ColorConversion, EverySpaceLeadsThereAndBack) {
     }
 }
 
-TEST(ColorConversion, IsAsShortAsItCanBe) {
+TEST(ColorConversion, HasNoUnnecessarySteps) {
   const auto linear = named(kLXColorSpaceExtendedLinearSRGB), flat = named(kLXColorSpaceLinearSRGB);
   LXColorConversionOptions bright, scene;
   bright.targetHeadroom = 2;
@@ -181,7 +181,7 @@ TEST(ColorConversion, ToneMappingKeepsDarkTonesAndEndsAtTheTarget) {
   }
   EXPECT_NEAR(last, 1, 1e-3);
 
-  // Whatever the target and however bright the light, more of it never gets darker.
+  // Tone mapping is monotonic for every headroom of the target.
   for (const float headroom : {1.0f, 2.0f, 3.5f, 4.0f, 4.9f, 8.0f}) {
     LXColorConversionSteps steps;
     ASSERT_TRUE(lxMakeSteps(pq->definition(), named(kLXColorSpaceLinearSRGB)->definition(),
@@ -210,14 +210,14 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     cmsToneCurve* const curves[] = {r, g, b};
     return cmsCreateRGBProfile(&kD65, &primaries, curves);
   };
-  // A profile with a table of these colours into Lab or XYZ, and mostly one back; perhaps curves and a matrix of
-  // others.
-  enum Kind { ThereAndBack, OneWay, Misled };
+  // Makes a profile with a table from these primaries into Lab or XYZ, and one back unless it is `OneWay`.
+  // `WrongMatrix` adds curves and a matrix that contradict the tables.
+  enum Kind { ThereAndBack, OneWay, WrongMatrix };
   const auto tables = [&](const cmsCIExyYTRIPLE& primaries, Kind kind, bool lab = true) {
     cmsHPROFILE source = rgb(srgb, srgb, srgb, primaries);
     cmsHPROFILE connection = lab ? cmsCreateLab4Profile(nullptr) : cmsCreateXYZProfile();
     const auto format = lab ? TYPE_Lab_16 : TYPE_XYZ_16;
-    cmsHPROFILE made = kind == Misled ? rgb(gamma, gamma, gamma, kWide) : cmsCreateProfilePlaceholder(nullptr);
+    cmsHPROFILE made = kind == WrongMatrix ? rgb(gamma, gamma, gamma, kWide) : cmsCreateProfilePlaceholder(nullptr);
     cmsSetProfileVersion(made, 4.3);
     cmsSetDeviceClass(made, cmsSigInputClass);
     cmsSetColorSpace(made, cmsSigRgbData);
@@ -240,7 +240,7 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
     cmsSetPCS(made, connection);
     return made;
   };
-  const cmsCIExyYTRIPLE beyondPrint{{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}};
+  const cmsCIExyYTRIPLE imaginary{{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}};
 
   const struct {
     const char* what;
@@ -253,10 +253,10 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
       {"other samples", rgb(strange, strange, strange), "curve5 matrix "},
       {"curves that differ", rgb(gamma, srgb, gamma), "curve0each matrix "},
       {"table", tables(kWide, ThereAndBack), "transform2 matrix curve4 matrix "},
-      {"table of colours that nothing shows", tables(beyondPrint, ThereAndBack), "transform2 matrix curve4 matrix "},
-      {"table into XYZ", tables(beyondPrint, ThereAndBack, false), "transform2 matrix matrix "},
+      {"table with imaginary primaries", tables(imaginary, ThereAndBack), "transform2 matrix curve4 matrix "},
+      {"table into XYZ", tables(imaginary, ThereAndBack, false), "transform2 matrix matrix "},
       {"scanner's table", tables(kWide, OneWay), "transform2 matrix curve4 matrix ", false},
-      {"table beside a matrix", tables(beyondPrint, Misled), "transform2 matrix curve4 matrix "},
+      {"table beside a matrix", tables(imaginary, WrongMatrix), "transform2 matrix curve4 matrix "},
       {"gray", gray(gamma, cmsSigXYZData), "curve0 matrix "},
       {"lightness", gray(gamma, cmsSigLabData), "curve5 matrix "},
   };
@@ -277,7 +277,7 @@ TEST(ColorConversion, AgreesWithLcmsOnProfiles) {
       const Triple got = convert(space, linear, in), expected = reference(in);
       for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(got[k]), encoded(expected[k]), kThirdOfAStep) << "from " << i;
       if (!c.output) continue;
-      // Compared as they are read again: several values may mean black.
+      // Convert both results back before comparing them, because several values may mean black.
       const Triple written = reference(convert(linear, space, in)), stored = reference((*intoProfile)(in));
       for (int k = 0; k < 3; k++) EXPECT_NEAR(encoded(written[k]), encoded(stored[k]), kThirdOfAStep) << "to " << i;
     }
@@ -319,7 +319,7 @@ TEST(Color, ConvertsWithItsAlpha) {
   EXPECT_FALSE(LXColorTransformCreate(LXColorSpaceCreateDeviceCMYK()));
 }
 
-TEST(Color, TellsWhoGivesBytesOrForgetsAlpha) {
+TEST(Color, WarnsAboutComponentsUpTo255AndMissingAlpha) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const LogCapture log;
   EXPECT_TRUE(LXColorCreate(sRGB, std::array{1.5, 0., -0.5, 1.}));
@@ -331,8 +331,8 @@ TEST(Color, TellsWhoGivesBytesOrForgetsAlpha) {
   EXPECT_TRUE(log.has("has 4 components, the last one alpha, not 3"));
 }
 
-// Of a profile's steps beside its tables there may be any number, for each pixel.
-TEST(ForeignColors, AreConvertedByNoMoreThanTables) {
+// DToB tags may have any number of steps, which would run for each pixel.
+TEST(ForeignColors, AreConvertedWithoutDToBTags) {
   const std::unique_ptr<void, decltype(&cmsCloseProfile)> profile(cmsCreateProfilePlaceholder(nullptr),
                                                                   cmsCloseProfile);
   cmsSetDeviceClass(profile.get(), cmsSigOutputClass);
@@ -355,7 +355,7 @@ TEST(ForeignColors, AreConvertedByNoMoreThanTables) {
   EXPECT_EQ(paper[0], 0xffff);
 }
 
-TEST(Color, OfAnyModelBecomesRGB) {
+TEST(Color, ConvertsFromEveryModelToRGB) {
   const auto lab = [](const LXTriple& white, double range) {
     return LXColorSpaceCreateLab({white, {}, {-range, range, -range, range}});
   };

@@ -24,7 +24,7 @@ TEST(ColorSpace, NamedSpacesAreOneObjectAndSurviveTheirProfile) {
   }
 }
 
-TEST(ColorSpace, AnswersAsItWasMade) {
+TEST(ColorSpace, ReportsItsTypeModelAndComponents) {
   const LXCalibratedGrayData gray{{0.95, 1, 1.09}, {}, 2.2};
   const LXCalibratedRGBData rgb{
       {0.95, 1, 1.09}, {}, {1.8, 1.8, 2}, {0.41, 0.21, 0.02, 0.36, 0.72, 0.12, 0.18, 0.07, 0.95}};
@@ -106,10 +106,10 @@ TEST(ColorSpace, RefusesBrokenProfiles) {
   }
 }
 
-TEST(ColorSpace, NumbersNameEveryCurveWithAnyPrimaries) {
+TEST(ColorSpace, CanBeMadeFromCICPCodes) {
   const struct {
     LXColorCode code;
-    double light;  // of one half
+    double light;  // the linear value of 0.5
   } cases[] = {{{1, 13}, 0.21404}, {{12, 1}, 0.25959}, {{5, 6}, 0.25959},   {{4, 4}, 0.21764},
                {{6, 5}, 0.14359},  {{7, 7}, 0.26503},  {{11, 17}, 0.17995}, {{9, 2}, 0.21404}};
   const auto light = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearSRGB));
@@ -127,7 +127,8 @@ TEST(ColorSpace, NumbersNameEveryCurveWithAnyPrimaries) {
   EXPECT_TRUE(LXColorSpaceIsPQBased(again));
   EXPECT_EQ(LXColorSpaceGetCode(again), (LXColorCode{11, 16}));
 
-  // The tag is as the standard has it, and as earlier profiles have it it is read too.
+  // The cicp tag is written as the ICC standard defines it. Older profiles have four more zero bytes there, and are
+  // read too.
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto profile = LXColorSpaceCopyICCData(pq);
   std::string bytes(reinterpret_cast<const char*>(profile->bytes()), profile->length());

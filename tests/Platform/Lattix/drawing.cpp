@@ -16,7 +16,7 @@ Ref<LXImage> imageOf(LXImageDescription d, const std::vector<T>& samples) {
   return LXImageCreate(d, LXDataProviderCreateWithData(BWData::withBytes(samples.data(), samples.size() * sizeof(T))));
 }
 
-// What a context of premultiplied floats holds, row by row from the top.
+// Returns the premultiplied floats of a context, row by row from the top.
 std::vector<float> valuesOf(const Ref<LXContext>& context) {
   const auto* v = reinterpret_cast<const float*>(context->data());
   return {v, v + context->width() * context->height() * 4};
@@ -74,7 +74,7 @@ TEST(Drawing, ReadsAndWritesEveryLayout) {
   EXPECT_FALSE(LXBitmapContextCreate(nullptr, bitmap(1, 1, 8, 32, 0, LXColorSpaceCreateDeviceCMYK())));
 }
 
-TEST(Drawing, PutsImagesOverWhatIsThere) {
+TEST(Drawing, CompositesImagesOverExistingPixels) {
   const auto context = floatContext(1, 1);
   const auto draw = [&](const std::vector<float>& v, LXBitmapInfo info) {
     return LXContextDrawImage(context, {0, 0, 1, 1}, imageOf(bitmap(1, 1, 32, 128, info), v));
@@ -84,7 +84,7 @@ TEST(Drawing, PutsImagesOverWhatIsThere) {
   EXPECT_EQ(valuesOf(context), (std::vector{0.75f, 0.25f, 0.375f, 1.0f}));
 }
 
-TEST(Drawing, ScalesBothWays) {
+TEST(Drawing, ScalesUpAndDown) {
   const std::vector<uint8_t> steps{0, 51, 102, 255};
   const auto image = imageOf(bitmap(4, 1, 8, 8, 0, LXColorSpaceCreateDeviceGray()), steps);
   const struct {
@@ -110,7 +110,7 @@ TEST(Drawing, ScalesBothWays) {
   }
 }
 
-TEST(Drawing, DimsWhiteOnlyBesideBrighterLight) {
+TEST(Drawing, DimsWhiteOnlyInImagesWithHeadroom) {
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto white = imageOf<float>(bitmap(1, 1, 32, 128, 0x2101, pq), {0.5807f, 0.5807f, 0.5807f, 1});
   for (const auto& [image, shown] : {std::pair{white, 0.9f}, {LXImageCreateCopyWithHeadroom(white, 1), 1.0f}}) {
@@ -120,7 +120,7 @@ TEST(Drawing, DimsWhiteOnlyBesideBrighterLight) {
   }
 }
 
-TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
+TEST(Drawing, AppliesDecodeArraysPalettesAndMasks) {
   const auto reds = [](const Ref<LXImage>& image) {
     const auto context = floatContext(image->width(), 1);
     EXPECT_TRUE(LXContextDrawImage(context, {0, 0, static_cast<double>(image->width()), 1}, image));
@@ -158,7 +158,7 @@ TEST(Drawing, UnderstandsDecodingIndexesAndMasks) {
   EXPECT_NEAR(inLab[0], 1, 0.011);
   EXPECT_EQ(inLab[1], 0);
   EXPECT_GT(inLab[2], 0.9);
-  // A light blue under another white; the same numbers give 0.62 under D50.
+  // A light blue with the white point D65. With D50 the same numbers would give 0.62.
   const auto underD65 = LXColorSpaceCreateLab({{0.95047, 1, 1.08883}, {}, {-100, 100, -100, 100}});
   EXPECT_NEAR(reds(imageOf<float>(bitmap(1, 1, 32, 96, 0x2100, underD65), {.7f, .55f, .3f}))[0], 0.57, 0.011);
   EXPECT_FALSE(LXContextDrawImage(floatContext(1, 1), {0, 0, 1, 1}, nullptr));

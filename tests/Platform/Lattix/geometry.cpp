@@ -6,8 +6,8 @@
 
 namespace {
 
-// Callers compare a size with what they can bear, which lets anything pass that is no number.
-TEST(Rects, ThatReachBeyondAllNumbersAreInfinite) {
+// NaN would pass the callers' checks of a maximal size, because comparisons with it are false.
+TEST(Rects, ThatOverflowAreInfinite) {
   const LXRect photo{0, 0, 640, 480}, endless{-INFINITY, -INFINITY, INFINITY, INFINITY};
   const LXRect rects[] = {LXRectUnion(photo, endless),
                           LXRectUnion(endless, photo),

@@ -9,7 +9,7 @@
 
 namespace {
 
-// 8-bit gray with four spare bytes a row; each pixel holds ten times its row plus its column.
+// 8-bit gray with four bytes of padding in each row. The pixel in row y and column x has the value 10 y + x.
 LXImageDescription smallGray() {
   LXImageDescription d;
   d.width = 6, d.height = 5, d.bitsPerPixel = 8, d.bytesPerRow = 10;
@@ -33,7 +33,7 @@ std::vector<int> rowsOf(const Ref<LXImage>& image) {
 
 }  // namespace
 
-TEST(Image, ShowsAPartOfItsBytesFromEverySource) {
+TEST(Image, CropsTheBytesOfEveryKindOfProvider) {
   const auto pixels = smallPixels();
   int locks = 0;
   const Ref<LXDataProvider> sources[] = {
@@ -63,7 +63,7 @@ TEST(Image, ShowsAPartOfItsBytesFromEverySource) {
   EXPECT_EQ(locks, 0);
 }
 
-TEST(Image, RefusesWhatItsBytesCantHold) {
+TEST(Image, RefusesDescriptionsThatDontFitTheData) {
   const auto data = LXDataProviderCreateWithData(BWData::withBytes(smallPixels().data(), 46));
   EXPECT_TRUE(LXImageCreate(smallGray(), data)) << "the last row may end with its last pixel";
   const auto refused = [&](auto change) {
@@ -83,7 +83,7 @@ TEST(Image, RefusesWhatItsBytesCantHold) {
   EXPECT_FALSE(LXImageCreate(smallGray(), nullptr));
 }
 
-TEST(Image, CopiesKeepWhatTheyDoNotChange) {
+TEST(Image, CopiesKeepOtherProperties) {
   const auto pixels = smallPixels();
   const auto image = LXImageCreate(smallGray(), LXDataProviderCreateWithData(BWData::withBytes(pixels.data(), 50)));
   image->setProperty("source", "test");
@@ -131,7 +131,7 @@ TEST(ImageProvider, DescribesItsPixels) {
   EXPECT_FALSE(LXImageProviderCreate({4, 4}, Type::Integer8, rgb, {}, nullptr));
 }
 
-// Blocks that do not begin where the request does, as a decoder of tiles gives them.
+// The blocks begin outside the requested rectangle, like those of a decoder for tiled images.
 TEST(ImageProvider, PutsBlocksTogether) {
   const auto pixels = smallPixels();
   int living = 0;

@@ -15,7 +15,7 @@ Pixway_Buffer rows(std::vector<T>& samples, size_t width, size_t height = 1) {
 
 }  // namespace
 
-TEST(Pixway, IntegersRoundClampAndComeBack) {
+TEST(Pixway, ConversionsToIntegersRoundAndClamp) {
   const float one[] = {-1, 0, 0.5f, 1, 7, NAN, 0.00195f, 0.9981f};
   const uint8_t expected[] = {0, 0, 128, 255, 255, 0, 0, 255};
   std::vector<float> floats(one, std::end(one));
@@ -44,7 +44,7 @@ TEST(Pixway, IntegersRoundClampAndComeBack) {
   EXPECT_EQ(all, back);
 }
 
-TEST(Pixway, ARowWidensInPlace) {
+TEST(Pixway, AddsAlphaToRowsInPlace) {
   const size_t width = 37;
   std::vector<uint16_t> samples(4 * width * 2);
   for (size_t y = 0; y < 2; y++)

@@ -19,7 +19,7 @@ double valueOf(uint16_t half) {
 
 }  // namespace
 
-TEST(Half, EveryValueThereAndBackSinglyAndInRows) {
+TEST(Half, ConvertsEveryValueThereAndBack) {
   std::vector<uint16_t> halves(65536), back(65536);
   for (size_t i = 0; i < halves.size(); i++) halves[i] = static_cast<uint16_t>(i);
   std::vector<float> row(65536);
@@ -50,7 +50,7 @@ TEST(Half, RoundsToNearestEven) {
       expected.push_back(rounded | 0x8000);
     }
   }
-  // Numbers beyond the greatest half become that, and only infinity is infinite.
+  // Finite numbers beyond the greatest half become the greatest half, not infinity.
   for (const auto& [v, half] : {std::pair{1e-30f, 0},
                                 {65504.f, 0x7bff},
                                 {65520.f, 0x7bff},

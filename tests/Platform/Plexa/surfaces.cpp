@@ -14,7 +14,7 @@ static PlexaProperties plain(uint64_t width, uint64_t height) {
   return {.width = width, .height = height, .pixelFormat = 'RGhA', .bytesPerRow = width * 8, .bytesPerElement = 8};
 }
 
-TEST(Plexa, RefusesWhatCannotBe) {
+TEST(Plexa, RefusesImpossibleProperties) {
   using P = PlexaProperties;
   const struct {
     const char* what;
@@ -46,7 +46,7 @@ TEST(Plexa, RefusesWhatCannotBe) {
   }
 }
 
-TEST(Plexa, PlanesLieWhereTheyWereAskedFor) {
+TEST(Plexa, PlanesHaveTheRequestedOffsets) {
   PlexaProperties p = {.width = 3, .height = 3, .pixelFormat = '420v', .bytesPerRow = 53, .allocSize = 160};
   p.planes = {{.width = 3, .height = 3, .bytesPerRow = 32, .size = 96, .bytesPerElement = 1},
               {.width = 2, .height = 2, .bytesPerRow = 32, .offset = 96, .size = 64, .bytesPerElement = 2}};
@@ -61,7 +61,7 @@ TEST(Plexa, PlanesLieWhereTheyWereAskedFor) {
   EXPECT_EQ(PlexaGetWidth(nullptr), 0u);
 }
 
-TEST(Plexa, TheSeedRisesWithWritesAlone) {
+TEST(Plexa, OnlyWritesChangeTheSeed) {
   const auto s = PlexaCreate(plain(8, 8));
   EXPECT_NE(PlexaGetID(s), PlexaGetID(PlexaCreate(plain(8, 8))));
   uint32_t before, after;
@@ -77,8 +77,8 @@ TEST(Plexa, TheSeedRisesWithWritesAlone) {
 
 static constexpr int kCollapse = 25;  // MADV_COLLAPSE, which older headers lack: makes small pages huge ones
 
-// A process has 65,530 mappings at most, and then neither memory nor threads.
-TEST(Plexa, SmallSurfacesOnOfferNeedNoMappingsOfTheirOwn) {
+// Linux allows a process 65,530 memory mappings. After that, it gets neither memory nor threads.
+TEST(Plexa, SmallVolatileSurfacesNeedNoMappingsOfTheirOwn) {
   const auto mappings = [] {
     std::ifstream maps("/proc/self/maps");
     return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
@@ -114,7 +114,7 @@ TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
     EXPECT_EQ(request(kPlexaKeepCurrent), kPlexaVolatile);
     EXPECT_EQ(request(kPlexaNonVolatile), kPlexaVolatile);
     pressure();
-    EXPECT_TRUE(hold(0x5A)) << "pixels taken back are safe again";
+    EXPECT_TRUE(hold(0x5A)) << "nonvolatile pixels are kept";
 
     request(kPlexaVolatile);
     pressure();
@@ -130,7 +130,7 @@ TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
     request(kPlexaVolatile);
     madvise(pixels, std::min<uint64_t>(size, 128 << 10), MADV_PAGEOUT);
     madvise(pixels, size, kCollapse);
-    EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty) << "huge pages hide no loss, " << side;
+    EXPECT_EQ(request(kPlexaNonVolatile), kPlexaEmpty) << "a loss is noticed in huge pages too, " << side;
 
     std::memset(pixels, 0x5A, size);
     request(kPlexaEmpty);
@@ -150,7 +150,7 @@ TEST(Plexa, TellsWhetherVolatilePixelsWereLost) {
   }
 }
 
-TEST(Plexa, AClientsMemoryStaysItsOwn) {
+TEST(Plexa, NeverDiscardsTheApplicationsMemory) {
   std::vector<uint64_t> memory(64, 7);
   std::vector<int> order;
   {

@@ -5,8 +5,8 @@
 
 namespace {
 
-struct Laid : PWRenderer {
-  Laid() { separation = {30, 60}; }
+struct Drawing : PWRenderer {
+  Drawing() { separation = {30, 60}; }
   bool setCanvas(uint32_t width, uint32_t height) override {
     canvas = {0, 0, static_cast<double>(width), static_cast<double>(height)};
     return true;
@@ -33,7 +33,7 @@ struct Graph : PWGraph {
   std::vector<const PWNode*> nodes;
 };
 
-// Every node but the first leads to an earlier one: a tree, and then some more edges.
+// Fills the graph with a random tree and `moreEdges` further edges. Returns the number of edges.
 int fill(Graph& graph, Dice& dice, int moreEdges) {
   const int count = dice.between(2, 30);
   for (int i = 0; i < count; ++i) graph.add(dice.between(10, 400), dice.between(10, 200));
@@ -60,11 +60,11 @@ bool meets(LXPoint a, LXPoint b, const LXRect& box) {
          cross(a, b, {right, r.y}, {r.x, top});
 }
 
-int crossings(const Laid& laid) {
+int crossings(const Drawing& drawing) {
   int count = 0;
-  for (size_t i = 0; i < laid.paths.size(); ++i)
+  for (size_t i = 0; i < drawing.paths.size(); ++i)
     for (size_t j = 0; j < i; ++j) {
-      const auto &p = laid.paths[i], &q = laid.paths[j];
+      const auto &p = drawing.paths[i], &q = drawing.paths[j];
       for (size_t a = 1; a < p.size(); ++a)
         for (size_t b = 1; b < q.size(); ++b) count += cross(p[a - 1], p[a], q[b - 1], q[b]);
     }
@@ -78,20 +78,20 @@ TEST(Layout, KeepsBoxesApartAndLeadsEdgesUpwardsBetweenThem) {
     Graph graph;
     const int edges = fill(graph, dice, dice.between(0, 30));
     graph.add(50, 50);  // joined to nothing
-    Laid laid;
-    ASSERT_TRUE(graph.render(laid));
-    ASSERT_EQ(std::ssize(laid.paths), edges);
-    for (size_t i = 0; i < laid.boxes.size(); ++i) {
-      ASSERT_TRUE(LXRectContainsRect(LXRectInset(laid.canvas, -1e-6, -1e-6), laid.boxes[i]));
-      for (size_t j = 0; j < i; ++j) ASSERT_FALSE(LXRectIntersectsRect(laid.boxes[i], laid.boxes[j]));
+    Drawing drawing;
+    ASSERT_TRUE(graph.render(drawing));
+    ASSERT_EQ(std::ssize(drawing.paths), edges);
+    for (size_t i = 0; i < drawing.boxes.size(); ++i) {
+      ASSERT_TRUE(LXRectContainsRect(LXRectInset(drawing.canvas, -1e-6, -1e-6), drawing.boxes[i]));
+      for (size_t j = 0; j < i; ++j) ASSERT_FALSE(LXRectIntersectsRect(drawing.boxes[i], drawing.boxes[j]));
     }
-    for (size_t i = 0; i < laid.paths.size(); ++i) {
-      const auto& path = laid.paths[i];
-      ASSERT_TRUE(LXRectContainsPoint(LXRectInset(laid.edges[i].from->frame(), -0.01, -0.01), path.front()));
-      ASSERT_TRUE(LXRectContainsPoint(LXRectInset(laid.edges[i].to->frame(), -0.01, -0.01), path.back()));
+    for (size_t i = 0; i < drawing.paths.size(); ++i) {
+      const auto& path = drawing.paths[i];
+      ASSERT_TRUE(LXRectContainsPoint(LXRectInset(drawing.edges[i].from->frame(), -0.01, -0.01), path.front()));
+      ASSERT_TRUE(LXRectContainsPoint(LXRectInset(drawing.edges[i].to->frame(), -0.01, -0.01), path.back()));
       for (size_t k = 1; k < path.size(); ++k) {
         ASSERT_GT(path[k].y, path[k - 1].y);
-        for (const LXRect& box : laid.boxes) ASSERT_FALSE(meets(path[k - 1], path[k], box));
+        for (const LXRect& box : drawing.boxes) ASSERT_FALSE(meets(path[k - 1], path[k], box));
       }
     }
   }
@@ -102,9 +102,9 @@ TEST(Layout, DrawsTreesWithoutCrossings) {
     Dice dice(seed);
     Graph graph;
     fill(graph, dice, 0);
-    Laid laid;
-    graph.render(laid);
-    ASSERT_EQ(crossings(laid), 0) << seed;
+    Drawing drawing;
+    graph.render(drawing);
+    ASSERT_EQ(crossings(drawing), 0) << seed;
   }
 }
 
@@ -112,9 +112,9 @@ TEST(Layout, UntanglesAnInputThatTheOuterBranchesShare) {
   Graph graph;
   for (int i = 0; i < 7; ++i) graph.add(50, 20);
   for (const auto& [from, to] : {std::pair{1, 0}, {2, 0}, {3, 0}, {4, 1}, {5, 2}, {4, 3}, {6, 3}}) graph.join(from, to);
-  Laid laid;
-  graph.render(laid);
-  EXPECT_EQ(crossings(laid), 0);
+  Drawing drawing;
+  graph.render(drawing);
+  EXPECT_EQ(crossings(drawing), 0);
 }
 
 TEST(Layout, TakesLongChains) {
@@ -125,22 +125,22 @@ TEST(Layout, TakesLongChains) {
       graph.join(i - 1, i);
       if (shared && i % 4 == 0) graph.join(0, i);
     }
-    Laid laid;
-    ASSERT_TRUE(graph.render(laid));
-    EXPECT_EQ(laid.canvas.height, steps * 100 - 60);
-    EXPECT_LE(laid.canvas.width, shared ? 6000 : 101);
+    Drawing drawing;
+    ASSERT_TRUE(graph.render(drawing));
+    EXPECT_EQ(drawing.canvas.height, steps * 100 - 60);
+    EXPECT_LE(drawing.canvas.width, shared ? 6000 : 101);
   }
 }
 
 TEST(Layout, TakesAnEmptyGraphAndRefusesACycle) {
   Graph graph;
-  Laid laid;
-  EXPECT_TRUE(graph.render(laid));
+  Drawing drawing;
+  EXPECT_TRUE(graph.render(drawing));
   for (int i = 0; i < 2; ++i) graph.add(10, 10);
   graph.join(0, 1);
   graph.join(1, 0);
-  EXPECT_FALSE(graph.render(laid));
-  EXPECT_TRUE(laid.boxes.empty());
+  EXPECT_FALSE(graph.render(drawing));
+  EXPECT_TRUE(drawing.boxes.empty());
 }
 
 }  // namespace

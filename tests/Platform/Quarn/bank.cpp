@@ -1,4 +1,4 @@
-// The kernel bank against plain loops over doubles.
+// Compares the kernel bank with plain loops over doubles.
 #include <cmath>
 
 #include "Quarn/Bank/BankFunctions.h"
@@ -52,7 +52,7 @@ void expectKernel(const char* name, const Ref<QKBUnaryImageKernel>& kernel, doub
   }
 }
 
-// The mass of the normal distribution over each pixel.
+// Each weight is the integral of the normal distribution over a pixel.
 Want gaussian(double sigma) {
   const int r = static_cast<int>(std::ceil(4 * sigma));
   std::vector<double> mass;
@@ -143,7 +143,7 @@ TEST(KernelBank, StencilsReadAnyStageBeforeThem) {
     EXPECT_FALSE(Stencils::withDevice(device(), Stencils::Sum, {wrong}));
 }
 
-TEST(KernelBank, RadialMeansReadBetweenPixels) {
+TEST(KernelBank, RadialMeansInterpolateBetweenPixels) {
   for (const auto [cx, cy] : {std::pair{150.25, 40.0}, {-400.0, 900.0}}) {
     const std::vector<double> parts{0, 0.3, 0.77, 1, 1.4, 3.1};
     expectKernel("radial", QKBImageRadialMean::withDevice(device(), cx, cy, parts), 2e-4,
@@ -161,7 +161,7 @@ TEST(KernelBank, RadialMeansReadBetweenPixels) {
   EXPECT_FALSE(QKBImageRadialMean::withDevice(device(), 0, 0, {-0.5}));
 }
 
-TEST(KernelBank, ATextureMayBeItsOwnResult) {
+TEST(KernelBank, FiltersTexturesInPlace) {
   auto t = texture(QRNPixelFormatR32Float, 500, 300);
   std::vector<float> v(500 * 300);
   for (size_t i = 0; i < v.size(); i++) v[i] = static_cast<float>(i % 97);
@@ -180,8 +180,8 @@ TEST(KernelBank, ATextureMayBeItsOwnResult) {
     }
 }
 
-// So large that it is blurred in bands.
-TEST(KernelBank, AWideBlurShowsNoSeam) {
+// The texture is so large that it is blurred in bands.
+TEST(KernelBank, BlursInBandsWithoutSeams) {
   constexpr uint32_t kSide = 3000;
   auto from = texture(QRNPixelFormatR32Float, kSide, kSide), to = texture(QRNPixelFormatR32Float, kSide, kSide);
   std::vector<float> ramp;
@@ -241,8 +241,8 @@ TEST(KernelBank, Statistics) {
   }
 }
 
-TEST(KernelBank, BytesKeepTheirCurveUnderAnyAlpha) {
-  std::vector<uint8_t> bytes;  // also colours beyond their alpha
+TEST(KernelBank, ConvertsPremultipliedSRGBBytes) {
+  std::vector<uint8_t> bytes;  // also colours greater than alpha
   for (const int alpha : {255, 254, 128, 3, 0})
     for (int i = 0; i < 255; i++)
       for (const int byte : {i, 255 - i, i * alpha / 255, alpha}) bytes.push_back(static_cast<uint8_t>(byte));
@@ -261,8 +261,8 @@ TEST(KernelBank, BytesKeepTheirCurveUnderAnyAlpha) {
   }
 }
 
-TEST(KernelBank, FloatsKeepTheirCurveUnderAnyAlpha) {
-  std::vector<float> stored, linear, again;  // also colours beyond their alpha, and negative ones
+TEST(KernelBank, ConvertsPremultipliedSRGBFloats) {
+  std::vector<float> stored, linear, again;  // also colours greater than alpha, and negative ones
   for (const float alpha : {1.f, 0.7f, 0.01f})
     for (int i = -300; i < 1500; i++)
       for (const float v : {static_cast<float>(i) / 1000, 1 - static_cast<float>(i) / 1500, 1.f, 1.f})
@@ -284,8 +284,8 @@ TEST(KernelBank, FloatsKeepTheirCurveUnderAnyAlpha) {
   }
 }
 
-TEST(KernelBank, AllProcessorLevelsGiveTheSameBits) {
-  if (quarnProcessorLevel() < 4) GTEST_SKIP() << "this processor has only one of them";
+TEST(KernelBank, AllCPULevelsGiveTheSameBits) {
+  if (quarnProcessorLevel() < 4) GTEST_SKIP() << "this CPU has no wide vectors";
   constexpr uint32_t kCount = 45, kRow = 4 * (kCount + kBankSpare);
   const std::vector<float> in = picture();
   const auto results = [&](const QuarnBankFunctions& f) {

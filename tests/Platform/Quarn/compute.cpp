@@ -83,7 +83,7 @@ kernel void neighbours(device uint* out [[buffer(0)]], uint i [[thread_position_
     ASSERT_EQ(got[i], (i % 32 == 31 ? i : i + 1) + 496000 + (63 - i % 64) * 1000000 + 3100000000u) << i;
 }
 
-TEST(Compute, ThreadsOfWideGridsKnowTheirPlaces) {
+TEST(Compute, ThreadsOfWideGridsKnowTheirPositions) {
   const auto f = pipeline(R"(
 kernel void f(device uint4* out [[buffer(0)]], uint2 p [[thread_position_in_grid]], uint2 size [[threads_per_grid]],
               uint2 own [[thread_position_in_threadgroup]], uint2 group [[threadgroup_position_in_grid]]) {
@@ -133,7 +133,7 @@ kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_
     EXPECT_EQ(texels<float>(out, 1, s), std::vector<float>(w * h, -2 * static_cast<float>(slices - s) + 0.5f)) << s;
   EXPECT_EQ(texels<uint32_t>(marks, 1), std::vector<uint32_t>(w * h, 3000000007u));
 
-  // One slice seen as a plain texture, and its copy to another slice.
+  // A view of one slice as a 2-D texture, and a copy of it in another slice.
   auto slice = out->newTextureViewWithPixelFormat(QRNPixelFormatR32Float, QRNTextureType2D, 1, 1);
   EXPECT_EQ(texels<float>(slice, 1)[0], -3.5f);
   auto commands = device()->newCommandQueue()->commandBuffer();
@@ -148,8 +148,9 @@ kernel void f(texture2d_array<float, access::read> in [[texture(0)]], texture2d_
   EXPECT_EQ(copied[0], -5.5f);
 }
 
-// Its own lock on that surface waits for nothing, whatever else this thread has worked on in between.
-TEST(Commands, MayRunOthersBeforeTheyTouchTheirSurface) {
+// Locking a surface waits for the commands that use it, except from within these commands. Running other commands in
+// between must not change that.
+TEST(Commands, DontDeadlockOnTheirOwnSurface) {
   const auto surface = PlexaCreate({.width = 1, .height = 1, .pixelFormat = 'L008', .bytesPerRow = 4});
   const auto own = device()->newCommandQueue()->commandBuffer();
   own->useSurface(surface, true);
@@ -186,10 +187,11 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   EXPECT_EQ(order.size(), 20u);
   EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
   EXPECT_GE(buffers[19]->GPUEndTime(), buffers[0]->GPUStartTime());
-  EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // too late
+  EXPECT_FALSE(buffers[0]->computeCommandEncoder());  // already committed
   while (handled != 11) handled.wait(handled.load());
 
-  // Who waits comes after what was committed before, and does the work where no other thread is at it.
+  // `commitAndWait` runs after all commands that were committed before. If no other thread works on the queue, the
+  // calling thread does.
   auto before = queue->commandBuffer(), own = queue->commandBuffer();
   before->addHostCommand([&] { order.push_back(20); });
   own->addHostCommand([&] { order.push_back(21); });
@@ -206,7 +208,7 @@ TEST(Commands, RunInOrderAndTellWhenTheyAreDone) {
   EXPECT_EQ(worker, std::this_thread::get_id());
 }
 
-// While the threads wait for one another, the device keeps 400 KB for each.
+// At the barrier, the device stores the array of 400 KB for each thread.
 TEST(Commands, FailWhereMemoryIsShortAndWorkAgainLater) {
   const auto waiting = pipeline(R"(
 kernel void later(device uint* out [[buffer(0)]], constant uint& step [[buffer(1)]], threadgroup uint* shared [[threadgroup(0)]],

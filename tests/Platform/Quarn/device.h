@@ -1,4 +1,4 @@
-// What the tests of the device share: sources to pipelines, and values in and out.
+// Helpers for the device's tests. They compile pipelines, and copy values to and from buffers and textures.
 #pragma once
 #include <gtest/gtest.h>
 

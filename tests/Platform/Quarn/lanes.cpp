@@ -1,10 +1,11 @@
-// Threads run side by side. Whatever ways they take, each must get what it would get alone.
+// The device runs several threads in the lanes of a vector. Whatever branches they take, each must get the same result
+// as if it ran alone.
 #include "device.h"
 
 namespace {
 
-// One text for the device and for this program. `i` differs from thread to thread; `n` and `table` do not, but the
-// compiler doesn't know them.
+// The same code runs on the device and in this test. `i` differs between threads. `n` and `table` don't, but the
+// compiler doesn't know their values.
 struct Case {
   const char* text;
   int (*want)(int i, int n, const int* table);
@@ -21,18 +22,18 @@ const Case kCases[] = {
     CASE(int k = i < 16 ? i : 1 << 28; if (i + n < 16 + n && table[k] > 3) return 700 / table[k]; return -i;),
     CASE(return i % n ? 1000 / (i % n) : 5;),
     CASE(switch (i % 7) { case 0: return table[0]; case 2: case 3: i += table[n]; [[fallthrough]]; case 5: i *= 3; } return i;),
-    // Loops that all leave together, that each leaves in its own round, and that only some enter.
+    // Loops that all threads leave together, that each leaves in a different round, and that only some enter.
     CASE(int s = 0; for (int k = 0; k < n; k++) s = s * 3 + table[k] * i; return s;),
     CASE(int k = 0; while (table[k] < i % 40) k++; return k;),
     CASE(int s = i; if (i & 4) for (int k = 0; k < n; k++) s += table[k]; return s;),
     CASE(int a = 1, b = i; for (int k = 0; k < i % 9; k++) { int t = a; a = b; b = t + table[k]; } return a * 1000 + b;),
     CASE(int s = 0; for (int k = 0; k < n; k++) { if (i >> k & 1) continue; if (table[k] > i) break; s += k + 1; } return s;),
-    // Out of two loops at once, and out of one only to enter it again.
+    // Leaving two loops at once, and leaving an inner loop to enter it again.
     CASE(for (int a = 0; a < n; a++) for (int b = 0; b < a + i % 3; b++) if (table[a] * table[b] > i) return a * 16 + b; return -1;),
     CASE(for (int a = i, s = 0;; s += 100) for (;; s++) { if (table[++a & 15] % 3 == 0) break; if (a > 3 * n + i % 5 + i) return s; }),
     // Variables in memory, which each thread has for itself.
     CASE(int v[16] = {}; for (int k = 0; k < n; k++) v[(i + k * k) & 15] += table[k]; return v[i & 15] * 100 + v[n];),
-    // What is left to one thread after the other: a jump into a loop, and large variables.
+    // These cases run one thread after the other: a jump into a loop, and large variables.
     CASE(int s = 0, k = 0; if (i & 1) goto in; for (; k < n; k++) { s += table[k]; in: s = s * 2 + table[k + 1]; } return s;),
     CASE(int v[20000]; for (int k = 0; k < 20000; k++) v[k] = k * n; return v[i * 77];),
 };
@@ -63,7 +64,7 @@ kernel void f(device int* out, constant int* table, constant int& n, uint i [[th
   }
 }
 
-TEST(Lanes, OnlyTheThreadsThatComeThereWrite) {
+TEST(Lanes, OnlyActiveThreadsWrite) {
   constexpr uint32_t kWidth = 70;
   auto picture = texture(QRNPixelFormatR32Float, kWidth, 2);
   auto count = buffer(std::vector<uint32_t>{0});

@@ -4,7 +4,7 @@
 #include "Basework/Format.h"
 #include "device.h"
 
-TEST(Language, FunctionsAreRight) {
+TEST(Language, FunctionsMatchTheCLibrary) {
   struct Case {
     const char* call;
     double (*want)(double x, double y);
@@ -135,7 +135,7 @@ static std::string times(int n, std::string_view text) {
   return all;
 }
 
-TEST(Language, WhatIsWrongIsSaid) {
+TEST(Language, ReportsErrors) {
   const auto body = [](const std::string& text) { return "kernel void f(device int* o) { " + text + " }"; };
   std::string doubling = "#define A0\n";
   for (int i = 0; i < 50; i++) doubling += bwFormat("#define A%d A%d A%d\n", i + 1, i, i);
@@ -145,7 +145,7 @@ TEST(Language, WhatIsWrongIsSaid) {
       {"int a;\n#line 7 \"mine\"\nkernel void f() { none; }", "mine:7:19: error: use of undeclared identifier 'none'"},
       {"[[stitchable]] void f(int) {}\n[[stitchable]] void f(float) {}",
        ":2:21: error: the library has a function 'f'"},
-      // The machine stays out of reach.
+      // Programs can't read files or contain machine code.
       {"#include \"/etc/passwd\"\n", "'/etc/passwd' file not found"},
       {"#include <stdio.h>\n", "'stdio.h' file not found"},
       {"constant char t[] = {\n#embed \"/etc/passwd\"\n};", "'/etc/passwd' file not found"},
@@ -154,7 +154,7 @@ TEST(Language, WhatIsWrongIsSaid) {
       {body("asm(\"hlt\");"), "inline assembly"},
       {body("((void (*)())o)();"), "through a pointer"},
       {"#pragma clang __debug crash\n_Pragma(\"clang __debug overflow_stack\")\n#error alive", "alive"},
-      // Nothing goes on without end: calls, templates, macros, nesting.
+      // Endless recursion and expansion are refused: calls, templates, macros, nesting.
       {"int g(int x) { return x > 0 ? g(x - 1) : 0; }" + body("o[0] = g(o[1]);"), "calls itself"},
       {"struct A { virtual int g(A* a) { return a->g(this) + 1; } };" + body("A a; *o = a.g(&a);"),
        "through a pointer"},
@@ -187,13 +187,13 @@ TEST(Language, WhatIsWrongIsSaid) {
       device()->newLibraryWithSource("#include <quarn_stdlib>\n#if A != 3\n#error\n#endif\n", {"-w -DA=3"}, &error))
       << error->localizedDescription();
 
-  // A long table is no long statement, and functions may be declared before they are defined.
+  // Long tables don't count as long statements. Functions may be declared before they are defined.
   EXPECT_EQ(library("constant int t[] = {" + times(9000, "-1, ") + "};" +
                     "namespace { [[stitchable]] int f(int); [[stitchable]] int f(int i) { return t[i]; } }")
                 ->functionNames(),
             std::vector<std::string>{"f"});
 
-  // A call of what the device does not have is found when the program is made.
+  // Calls of functions that the device doesn't have fail when the pipeline is created.
   const auto calls =
       library("extern \"C\" int open(const char*, int); kernel void f(device int* o) { o[0] = open(\"/\", 0); }");
   EXPECT_FALSE(device()->newComputePipelineStateWithFunction(calls->newFunctionWithName("f"), &error));

@@ -1,4 +1,4 @@
-// Every processor that the device runs on gives the same bits.
+// The device computes the same bits on every CPU.
 #include <cstdlib>
 
 #include "Quarn/TextureFunctions.h"
@@ -6,7 +6,8 @@
 
 namespace {
 
-// Of a picture that is read straight and turned, goes through the functions of the language, and is written again.
+// Runs a program that samples an image straight and rotated, calls functions of the language, and writes a texture, in
+// several formats. Returns a digest of all results.
 std::string digestOfWork() {
   const auto program = pipeline(R"(
 kernel void f(texture2d<float> from, texture2d<float, access::write> to, device float4* out,

@@ -1,4 +1,4 @@
-// Functions of several libraries as one program, in both forms.
+// Stitching combines functions of several libraries into one program. Its description has a current and an older form.
 #include <cmath>
 
 #include "Basework/Data.h"
@@ -50,7 +50,7 @@ Ref<QRNTexture> picture() {
 }
 
 struct Arguments {
-  float size[4] = {0, 0, kWidth - 3, kHeight};  // the last columns stay as they are
+  float size[4] = {0, 0, kWidth - 3, kHeight};  // the last columns aren't written
   float k[4] = {2, 0, 0, 0};
   float matrix[16] = {};
 };
@@ -111,7 +111,7 @@ void expectPicture(const std::vector<float>& got, Want want, const char* what) {
 
 }  // namespace
 
-TEST(Stitching, KernelsOfEveryKind) {
+TEST(Stitching, RunsKernelsOfEveryKind) {
   const auto functions = library(kStandard);
   const auto k = Node::bufferAddress(0, 16, true);
   expectPicture(
@@ -192,7 +192,7 @@ TEST(Stitching, ConstantsBelongToTheirFunction) {
   EXPECT_EQ(error->localizedDescription(), "Function 'gained' does not exist in the library.");
 }
 
-TEST(Stitching, OlderRecordsTakeStructuresByTheirMembers) {
+TEST(Stitching, TheOlderFormPassesStructuresByTheirMembers) {
   // Two libraries have a function of the same name.
   const auto functions = library(kStandard), other = library("extern \"C\" float4 read(float4 c) { return c * 2.0; }");
   EXPECT_EQ(other->externFunctionNames(), std::vector<std::string>{"read"});
@@ -254,7 +254,7 @@ TEST(Archives, KeepCodeAndSayWhenTheyAreDamaged) {
   EXPECT_FALSE(find(archive, {stitch(stitched(again, "follow", true, {})), {}, {}}));
   EXPECT_EQ(error->localizedDescription(), "No compiled code for 'program' in the given binary archives.");
 
-  // A byte that changed.
+  // Change one byte of each file.
   for (auto& url : {archiveURL, libraryURL}) {
     auto file = BWData::withContentsOfFile(url->path());
     std::string bytes(file->text());

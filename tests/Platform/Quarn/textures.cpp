@@ -1,10 +1,11 @@
-// Pixel formats and sampling. Programs read and write whole runs of pixels; single threads must see the same.
+// Pixel formats and sampling. Programs read and write runs of neighbouring pixels at once. The result must be the same
+// as pixel by pixel.
 #include <cmath>
 
 #include "Plexa/Plexa.h"
 #include "device.h"
 
-TEST(Textures, FormatsStoreAndGiveBack) {
+TEST(Textures, FormatsStoreAndReturnColors) {
   struct Case {
     QRNPixelFormat format;
     std::vector<uint8_t> stored;  // of the colour (0.25, 0.5, 0.75, 1)
@@ -61,7 +62,7 @@ kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_
 }
 
 TEST(Textures, RunsOfPixelsAndSinglePixelsAgreeToTheBit) {
-  // The same positions, once in a run, once with a barrier that keeps the threads apart.
+  // Both kernels read the same positions. `runs` reads several pixels at once; the barrier in `single` prevents that.
   const auto f = library(R"(
 float2 place(uint2 p, constant float4& m) { return float2(dot(float2(p), m.xy), dot(float2(p), m.zw)) - 8.5; }
 constant uint kind [[function_constant(0)]];
@@ -84,23 +85,21 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   threadgroup_barrier(mem_flags::mem_none);
   out[p.y * 200 + p.x] = sampled(t, place(p, m));
 })");
-  // On the texels, between those of one row, of two rows, of both; slanting, enlarged, reduced, nowhere; turned a
-  // little, backwards and upwards, and too far for a few rows; leaving the texels as the sums begin to round; all on
-  // one place.
-  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},
-                                           {1, 0.25f, 0, 1},
-                                           {1, 0, 0, 0.7f},
-                                           {1, 0.3f, 0, 0.7f},
-                                           {0.4f, 0.1f, -0.1f, 0.7f},
-                                           {0.5f, 0, 0, 0.5f},
-                                           {1.3f, 0, 0, 1},
-                                           {2, 0, 0, 2},
-                                           {1e30f, 0, NAN, 1},
-                                           {1, 0, 0.05f, 1},
-                                           {-1.9f, 7, -0.2f, 1.3f},
-                                           {0.7f, 0, 0.6f, 0.3f},
-                                           {1, 0, 1e-8f, 1},
-                                           {0, 0.7f, 0, 0.7f}};
+  // Positions relative to the texels:
+  const std::array<float, 4> matrices[] = {{1, 0, 0, 1},               // on their centres
+                                           {1, 0.25f, 0, 1},           // between columns
+                                           {1, 0, 0, 0.7f},            // between rows
+                                           {1, 0.3f, 0, 0.7f},         // between both
+                                           {0.4f, 0.1f, -0.1f, 0.7f},  // rotated and enlarged
+                                           {0.5f, 0, 0, 0.5f},         // enlarged
+                                           {1.3f, 0, 0, 1},            // reduced horizontally
+                                           {2, 0, 0, 2},               // reduced
+                                           {1e30f, 0, NAN, 1},         // infinite and NaN
+                                           {1, 0, 0.05f, 1},           // rotated slightly
+                                           {-1.9f, 7, -0.2f, 1.3f},    // backwards and upwards
+                                           {0.7f, 0, 0.6f, 0.3f},      // across many rows
+                                           {1, 0, 1e-8f, 1},           // off the centres only by rounding
+                                           {0, 0.7f, 0, 0.7f}};        // the same texel for a whole row
   for (auto format : {QRNPixelFormatRGBA8Unorm, QRNPixelFormatBGRA8Unorm, QRNPixelFormatRGBA16Float,
                       QRNPixelFormatR8Unorm, QRNPixelFormatRG8Unorm, QRNPixelFormatRGBA8Unorm_sRGB,
                       QRNPixelFormatRGB10A2Unorm, QRNPixelFormatRGBA32Float, QRNPixelFormatRGBA16Unorm,
@@ -133,7 +132,7 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
   }
 }
 
-TEST(Textures, SRGBUnderAlphaIsReadAsLightUnderAlpha) {
+TEST(Textures, PremultipliedSRGBIsReadAsPremultipliedLight) {
   const auto t = texture(QRNPixelFormatRGBA8Unorm_sRGBUnderAlpha, 256, 256);  // alpha grows downwards
   std::vector<uint8_t> stored;
   for (int a = 0; a < 256; a++)
@@ -158,7 +157,7 @@ kernel void f(texture2d<float> t, device float4* out, uint2 p [[thread_position_
 }
 
 TEST(Textures, RunsOfPixelsAreWrittenAsSinglePixelsAre) {
-  // Colours in and out of range and no numbers, to rows that end beyond the texture, with a gap and a jump.
+  // Colours in and out of range, and NaN. The rows end beyond the texture, and two of them skip a pixel.
   const auto f = library(R"(
 void put(texture2d<float, access::write> t, uint2 p) {
   float v = float(p.x + 300 * p.y) / 1020.0 - 0.1;
@@ -184,8 +183,9 @@ kernel void single(texture2d<float, access::write> t, uint2 p [[thread_position_
   }
 }
 
-TEST(Textures, ThreadsAlongARowNeedNotAllComeToIt) {
-  // All sample along a row, either way or on the spot; every other 64 read the next row too, until it ends.
+TEST(Textures, OnlySomeThreadsOfARowMaySample) {
+  // All threads sample the first row: forwards, backwards, or a single texel. In every second group of 64, they also
+  // read the next row, up to its end.
   const auto program = pipeline(R"(
 kernel void f(texture2d<float> t, device float* out, constant int& way, uint2 p [[thread_position_in_grid]]) {
   constexpr sampler s(coord::pixel, filter::linear, address::clamp_to_zero);

@@ -152,7 +152,7 @@ TEST(Compiler, KeepsUnitsApart) {
   EXPECT_EQ(messages(c), "1:34 unknown name 'K'\n");
 }
 
-// Text that would end the stack or the memory of a careless compiler.
+// Text that could exhaust the stack or the memory of a careless compiler.
 TEST(Compiler, SurvivesHostileText) {
   const int n = 20000;
   std::string bomb = "#define m0 1.0 + 1.0\n";

@@ -43,7 +43,7 @@ std::string from(const std::string& text, const char* start) {
 
 }  // namespace
 
-// A warp moves what lies below it; the same read at two positions is computed twice, at one position once.
+// A warp changes the position of the reads below it. A read is computed once for each position.
 TEST(Graph, ComputesEachNodeOncePerPosition) {
   Graph g;
   quill_node* read = g.read();
@@ -84,7 +84,7 @@ TEST(Graph, KeepsKernelsOfOneNameApart) {
     EXPECT_NE(text.find(part), text.npos) << part << "\n" << text;
 }
 
-TEST(Graph, GivesNoTextForWhatIsWrong) {
+TEST(Graph, ReturnsNoTextForFaultyKernels) {
   {
     Graph g;
     testing::internal::CaptureStderr();
@@ -95,7 +95,7 @@ TEST(Graph, GivesNoTextForWhatIsWrong) {
   EXPECT_EQ(g.text(quill_filter_createKernel(g.g, "vec4 f(vec4 s) { return s; }"), 0), "") << "an argument is missing";
 }
 
-// Everything that the language has must come out right.
+// The kernel uses all features of the language.
 TEST(Graph, WritesValidOpenCL) {
   Graph g;
   quill_node* root = quill_filter_createKernel(g.g, R"(
@@ -129,7 +129,7 @@ vec4 all(vec4 s, sampler image, hsampler h, mat3 m, mat2 q, mat4 w, int n, half 
                     g.text(root, 1));
 }
 
-// Every function on the way to the pixels is handed what it takes to write them.
+// All functions that lead to `writeImage` get the destination as additional arguments.
 TEST(Graph, LetsAKernelWriteItsDestination) {
   constexpr const char* kernel = R"(
 float half_(float x) { return x * 0.5; }

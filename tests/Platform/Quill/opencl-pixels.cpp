@@ -24,8 +24,8 @@ kernel void theirs(global float4* to, global const float2* at, read_only image2d
 })";
 }
 
-// In and around the picture: middles of pixels, edges, and all between.
-std::vector<cl_float2> places() {
+// Returns positions in and around the image: pixel centres, edges, and others.
+std::vector<cl_float2> samplePositions() {
   std::mt19937 dice(7);
   std::uniform_real_distribution<float> x(-3, kWidth + 3), y(-3, kHeight + 3);
   std::vector<cl_float2> all = {{{1e6f, 1.5f}}, {{-1e6f, 1.5f}}};
@@ -44,7 +44,7 @@ TEST(OpenCLPixels, AreReadAsTheDriverReadsImages) {
   const wrapcl::Device* device = wrapcl::cpuDevice();
   ASSERT_TRUE(device);
   const OpenCLProgram kernels(program());
-  std::vector<cl_float2> at = places();
+  std::vector<cl_float2> at = samplePositions();
   const auto buffer = [&](void* first, size_t bytes) {
     return wrapcl::Owned<cl_mem>(
         clCreateBuffer(device->context, CL_MEM_READ_ONLY | CL_MEM_USE_HOST_PTR, bytes, first, nullptr));
@@ -74,7 +74,7 @@ TEST(OpenCLPixels, AreReadAsTheDriverReadsImages) {
     for (const auto& [name, order, count] : kOrders) {
       if (!device->readable.contains({name, type})) continue;
       compared++;
-      for (uint32_t& w : words)  // no bits stand for what is no number
+      for (uint32_t& w : words)  // without NaNs
         w = type == CL_FLOAT ? 0x3e000000u + dice() % 0x1800000 : (dice() & 0x3fff3fffu) | 0x08000800u;
       const int rowBytes = kWidth * bytes * count;
       const auto pixels = buffer(words.data(), size_t(rowBytes * kHeight));

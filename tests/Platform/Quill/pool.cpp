@@ -99,7 +99,7 @@ vec4 k(__sample s, __color c, sampler src) {
 )";
   ASSERT_EQ(quill_filter_kernelpool_getPrintedKernel(p.kernel(0)), expected);
 
-  // What was printed says the same when it is read again.
+  // Compiling and printing the result again gives the same text.
   std::string again = expected;
   again.insert(again.find("vec4 k("), "kernel ");
   const Pool q(again.c_str());
@@ -107,7 +107,7 @@ vec4 k(__sample s, __color c, sampler src) {
   EXPECT_EQ(quill_filter_kernelpool_getPrintedKernel(q.kernel(0)), expected);
 }
 
-TEST(Pool, SeesWhatKernelsKeep) {
+TEST(Pool, KnowsWhichKernelsPreserveAlpha) {
   const struct {
     const char* body;
     bool alpha;

@@ -6,7 +6,7 @@
 
 #include "Lattix/Color.h"
 
-TEST(Tintwell, MakesTheProfileItIsTold) {
+TEST(Tintwell, MakesProfilesThatMatchTheirDescription) {
   const LXPrimaries wide{{0.708, 0.292}, {0.17, 0.797}, {0.131, 0.046}, {0.3127, 0.329}};
   const TintwellDescription power{wide, 1.961, false, "Video (9,14,9)"}, srgb{wide, 1, true, "Wide"};
   const auto linear = LXColorTransformCreate(LXColorSpaceCreateWithName(kLXColorSpaceExtendedLinearITUR_2020));

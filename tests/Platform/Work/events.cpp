@@ -10,7 +10,7 @@
 
 using namespace std::chrono_literals;
 
-// Whether the count gets there within a minute.
+// Returns whether the count reaches the value within a minute.
 static bool reaches(const std::atomic<int>& count, int value) {
   for (int i = 0; i < 60'000 && count < value; i++) std::this_thread::sleep_for(1ms);
   return count == value;

@@ -10,10 +10,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(FairMutex, GoesToWhoWaitsBeforeItComesBack) {
+TEST(FairMutex, GoesToWaitingThreadsBeforeItsLastOwner) {
   work::FairMutex turn;
   std::vector<std::thread> others;
-  int had = 0, returns = 0;  // to a thread that asks again at once
+  int had = 0, returns = 0;  // to the thread that unlocked it and locks it again at once
   turn.lock();
   for (int i = 0; i < 4; i++)
     others.emplace_back([&] {
@@ -30,7 +30,7 @@ TEST(FairMutex, GoesToWhoWaitsBeforeItComesBack) {
   for (auto& other : others) other.join();
   EXPECT_TRUE(turn.try_lock());
   EXPECT_FALSE(turn.try_lock());
-  turn.unlock();  // the thread sanitizer knows it by its place, where another test's may lie
+  turn.unlock();  // the thread sanitizer identifies mutexes by address, and another test may reuse this one
 }
 
 }  // namespace

@@ -30,13 +30,13 @@ int madeOnFirstUse() {
 
 }  // namespace
 
-// The child doesn't have the thread that was at it.
-TEST(Fork, WaitsForWhatTheLibraryDoesInTheBackground) {
+// The child doesn't have the background thread. It would wait forever for a static object that this thread initializes.
+TEST(Fork, WaitsForBackgroundWork) {
   work::async(madeOnFirstUse);
   EXPECT_EQ(resultOfChild(madeOnFirstUse), 7);
 }
 
-TEST(Fork, WaitsForNobodysCall) {
+TEST(Fork, DoesntWaitForRenders) {
   static std::atomic<bool> begins = false, ends = false;
   std::thread caller([] {
     work::forEach(2, 2, [](size_t) {

@@ -5,7 +5,7 @@
 
 #include "support/folder.h"
 
-TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
+TEST(GroupLimits, AreTheStrictestOfAllParentGroups) {
   const struct {
     const char *what, *list;
     std::vector<std::pair<const char*, const char*>> files;
@@ -24,7 +24,7 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
        3,
        90},
       {"a container's own group as the root", "0::/host/x\n", {{"memory.max", "7000\n"}}, 7000, SIZE_MAX},
-      {"the first version",
+      {"cgroup version 1",
        "5:pids:/p\n4:memory:/m\n3:cpu,cpuacct:/c\n",
        {{"memory/m/memory.limit_in_bytes", "4000\n"},
         {"cpu,cpuacct/cpu.cfs_quota_us", "-1\n"},
@@ -46,7 +46,7 @@ TEST(GroupLimits, AreTheStrictestOnTheWayToTheRoot) {
   }
 }
 
-TEST(Limits, AreThoseOfDataToo) {
+TEST(Limits, IncludeTheDataSegmentsLimit) {
   rlimit before{};
   getrlimit(RLIMIT_DATA, &before);
   const rlimit tight{1 << 30, before.rlim_max};

@@ -77,7 +77,8 @@ TEST(Group, WaitEndsWhenClosuresAreGone) {
   }
 }
 
-// The last queue releases 300 that block, in waits that the pool knows or in others.
+// 300 queues block until the last one runs. The pool knows that `Group::wait` blocks, but not that a condition variable
+// does.
 TEST(Pool, GrowsWhileItsThreadsBlock) {
   for (const bool known : {true, false}) {
     Group all, gate;
@@ -117,7 +118,7 @@ TEST(ForEach, CallsEachNumberOnceOnAFewThreadsAtOnce) {
   work::forEach(0, 3, [&](size_t) { ADD_FAILURE(); });
 }
 
-// Both want all processors. The pieces of each are short, so that little of the low work is under way at any time.
+// Both kinds of work use all cores, in short pieces, so that low work can stop soon.
 TEST(Priority, LowWorkRunsWhereHigherWorkLeavesRoomAndAlwaysEnds) {
   const auto piece = [](std::atomic<int>& count) {
     return [&count](size_t) {
@@ -144,7 +145,7 @@ TEST(Priority, LowWorkRunsWhereHigherWorkLeavesRoomAndAlwaysEnds) {
   }
   EXPECT_EQ(usual, static_cast<int>(400 * cores));
   EXPECT_LT(after - before, usual / 2);
-  // Work that others hold up by waiting for it goes on.
+  // Low work continues after the higher work has ended.
   while (low == after) std::this_thread::yield();
   stop = true;
   background.join();

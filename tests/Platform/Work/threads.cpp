@@ -6,14 +6,14 @@
 
 #include "Work/Thread.h"
 
-static int processorsOfThisThread() {
+static int coresOfThisThread() {
   cpu_set_t own;
   return pthread_getaffinity_np(pthread_self(), sizeof own, &own) ? 0 : CPU_COUNT(&own);
 }
 
-// Servers bind each of their threads to a processor, and one of them is the first to need the library's.
-TEST(Threads, AreNotBoundLikeTheOneThatStartsThem) {
-  const int all = processorsOfThisThread();
+// Servers may bind each thread to a core. The library's threads use all cores, even if such a thread starts them.
+TEST(Threads, DontInheritTheAffinityOfTheThreadThatStartsThem) {
+  const int all = coresOfThisThread();
   std::thread([=] {
     cpu_set_t own, first;
     pthread_getaffinity_np(pthread_self(), sizeof own, &own);
@@ -22,14 +22,14 @@ TEST(Threads, AreNotBoundLikeTheOneThatStartsThem) {
       if (CPU_ISSET(i, &own)) CPU_SET(i, &first);
     ASSERT_EQ(pthread_setaffinity_np(pthread_self(), sizeof first, &first), 0);
     int ofOurs = 0;
-    EXPECT_TRUE(work::callOnThread("ours", [&] { ofOurs = processorsOfThisThread(); }));
+    EXPECT_TRUE(work::callOnThread("ours", [&] { ofOurs = coresOfThisThread(); }));
     EXPECT_EQ(ofOurs, all);
-    EXPECT_EQ(processorsOfThisThread(), 1);
+    EXPECT_EQ(coresOfThisThread(), 1);
   }).join();
 }
 
-// A thread for thumbnails has a low priority, one for sound a high one, and either may be the first to need the
-// library.
+// The first thread that uses the library may have a low priority, such as for thumbnails, or a high one for sound. The
+// library's threads must not inherit it.
 TEST(Threads, HaveThePriorityOfTheProcess) {
   std::thread([usual = sched_getscheduler(0)] {
     const int own = usual == SCHED_BATCH ? SCHED_OTHER : SCHED_BATCH;  // needs no rights
