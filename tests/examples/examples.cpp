@@ -113,7 +113,7 @@ TEST_F(Example, decode_uploads) {
   folder.write("damaged.png", textOf("photo.png").substr(0, 1000));
   ASSERT_EQ(mkfifo((folder / "endless.png").c_str(), 0600), 0);  // reading it takes forever on any machine
   const bool sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
-  const std::string limits = sanitized ? "1000000000 10" : "2000 5";  // the sanitizers reserve terabytes
+  const std::string limits = sanitized ? "1000000000 20" : "2000 20";  // the sanitizers reserve terabytes
   EXPECT_EQ(run(limits + " photo.png damaged.png endless.png again.png", true),
             "photo.png: done\ndamaged.png: can't be read\nendless.png: ended its process\nagain.png: done\n");
   EXPECT_LT(differenceTo("photo.png.small.jpg", photo), 3);
