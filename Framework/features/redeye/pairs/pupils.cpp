@@ -8,6 +8,9 @@ namespace {
 // The thresholds are log odds. Of the healthy faces to which these were fitted, none has more than 2.4 in one eye, and
 // none more than -0.1 in both together.
 constexpr double kRedByItself = 2.6, kRedTogether = 1;
+// An eye that the user points at in a known face needs less, because the tap speaks for a red pupil, too. In 763 taps
+// at healthy eyes, none had more than 0.6.
+constexpr double kRedIfPointedAt = 1;
 constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // thresholds for the less red eye
 
 // Lowers the odds of discs off the eye's centre. Vertical distances cost more, as lids open less far than the corners
@@ -36,7 +39,7 @@ std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint acr
 }
 
 bool isRedPupil(const RedDisc& disc, LXPoint across, bool isInFace) {
-  return logOddsOf(disc, across) > (isInFace ? kRedTogether : kRedByItself);
+  return logOddsOf(disc, across) > (isInFace ? kRedIfPointedAt : kRedByItself);
 }
 
 bool covers(const Change& change, const RedDisc& disc) {
