@@ -453,15 +453,14 @@ TEST(Destination, MixesWithWhatItHolds) {
     EXPECT_EQ(pixel(p, 1, 1), Bytes(4, 0));
     EXPECT_TRUE(d->blendKernel());
   }
-  // Beside an opaque image, translucent pixels keep their colour, which is stored unpremultiplied.
-  Pixels p(2, 1, kVLFormatRGBA8);
-  const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 2, 1, p.rowBytes, p.format);
+  // An opaque image that becomes translucent is stored unpremultiplied, as the destination asks.
+  Pixels p(1, 1, kVLFormatRGBA8);
+  const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 1, 1, p.rowBytes, p.format);
   d->setAlphaMode(VLRenderDestination::Unpremultiplied);
   context->startTaskToRender(VLImage::withColorR(1, 1, 1, 0.5), d)->waitUntilCompleted();
-  d->setBlendKernel(VLBlendKernel::sourceOver());
-  context->startTaskToRender(VLImage::redImage()->imageByCroppingToRect({0, 0, 1, 1}), d)->waitUntilCompleted();
-  EXPECT_EQ(pixel(p, 0, 0), (Bytes{255, 0, 0, 255}));
-  EXPECT_EQ(pixel(p, 1, 0), (Bytes{255, 255, 255, 128}));
+  d->setBlendKernel(VLBlendKernel::sourceIn());
+  context->startTaskToRender(VLImage::redImage(), d)->waitUntilCompleted();
+  EXPECT_EQ(pixel(p, 0, 0), (Bytes{255, 0, 0, 128}));
 }
 
 // Kernels that make something of a clear foreground, too, leave alone what lies beside the rectangle.
