@@ -125,8 +125,8 @@ VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, {}, "Makes each pixel
                     "10.5", HighDynamicRange)
 VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, upToWhite(), "Turns a gray mask into white of that opacity.", "10.4")
 
-// Divides by all of alpha, so that a sum of images becomes their mean. imageByUnpremultiplyingAlpha(), which filters of
-// the library call, takes an alpha above 1 for 1.
+// Divides by all of alpha, so that a sum of images becomes their mean. For the library's own filters,
+// imageByUnpremultiplyingAlpha() treats an alpha above 1 as 1.
 Ref<VLImage> dividedByAlpha(const Ref<VLImage>& image) {
   return !image || image->isOpaque() ? image : kernelImage(VL::_dividedByAlpha, image->extent(), {image});
 }
