@@ -25,6 +25,16 @@ class Budget {
   uint64_t left_;
 };
 
+// Whether a library may unpack so much to decode `pixelBytes`: the bytes `atOnce` for a strip, tile or chunk, and `all`
+// together. Libraries also unpack samples and channels that aren't shown, which may be blank, where DEFLATE reaches
+// 1032 : 1.
+inline bool mayUnpack(size_t fileSize, size_t pixelBytes, size_t atOnce, double all) {
+  constexpr size_t kAlwaysAtOnce = 64 << 20, kMostAtOnce = 16;
+  constexpr double kAlways = 256 << 20, kMost = 1032;
+  return atOnce <= kAlwaysAtOnce + 2 * pixelBytes + kMostAtOnce * fileSize &&
+         all <= kAlways + 2 * static_cast<double>(pixelBytes) + kMost * static_cast<double>(fileSize);
+}
+
 // Whether a file that shows `told` pixels may have `others`: around these, or in a preview or an auxiliary image.
 // Applications judge by the told size whether to decode a stranger's file, so nothing else in it may cost much more.
 // Where honest files have far more, as with a camera's digital zoom, their length shows it.

@@ -221,7 +221,7 @@ bool LXHEIFLinksAreClear(Bytes file) {
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   const Bytes meta = metaOf(file);
-  codexa::Budget budget(file.size()), unpacked(file.size(), 2 << 20);
+  codexa::Budget budget(file.size());
   bool fit = true;
   uint64_t pieces = 0, types = 0, owners = 0, links = 0, derived = 0;
   forEachPiece(meta, [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
@@ -233,8 +233,8 @@ bool LXHEIFItemsFitTheFile(Bytes file) {
     types++;
     derived += type == "grid" || type == "iden" || type == "iovl";
     if (!fit || type != "mime" || rest.find("deflate") == std::string_view::npos) return;
-    const auto plain = LXInflate(contentOf(file, meta, item), unpacked.left());
-    fit = plain && unpacked.spend(plain->size());
+    const auto plain = LXInflate(contentOf(file, meta, item), budget.left());
+    fit = plain && budget.spend(plain->size());
   });
   // libheif copies the decoder's headers for each image that shares them.
   const auto properties = propertiesOf(meta);

@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "Codexa/Budget.h"
 #include "PhaseOne.h"
 
 namespace {
@@ -93,10 +92,7 @@ bool Parser::makeRoomForTile(size_t tile) {
 bool Parser::readPixels(size_t tileWidth) {
   // Limits the memory for damaged files, which may claim any number of covered pixels.
   constexpr size_t kMostPixelsInAByte = 1024;
-  const size_t visible = size_t{imgdata.sizes.width} * imgdata.sizes.height;
-  if (pixelCount() / kMostPixelsInAByte > whole_.size() ||
-      !codexa::mayHoldBeside(whole_.size(), visible, pixelCount()) || !makeRoomForTile(tileWidth))
-    return false;
+  if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
   file_->clear(&imgdata.rawdata.raw_alloc);
   keepRoomForLoop();
   clearStack();
