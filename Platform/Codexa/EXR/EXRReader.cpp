@@ -148,7 +148,7 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
       across < 1 || down < 1)
     return false;
   const size_t pixelBytes = stored_.width * stored_.height * info_.kind.bytes();
-  double unpacked = 0;  // a hostile file has thousands of channels, or chunks that share their bytes
+  double unpacked = 0;  // bytes of all channels: hostile files have thousands, or chunks that share their data
   exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
   const auto read = [&](size_t x, size_t y) {
     exr_chunk_info_t chunk;

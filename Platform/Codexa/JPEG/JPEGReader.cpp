@@ -126,9 +126,9 @@ class Decoder {
     return true;
   }
   // Whether arithmetic-coded scans go through the coefficients too often. They take a hundred times as long as
-  // Huffman-coded ones, even without any data.
+  // Huffman-coded ones, even without any data. Progressive files have a first scan of each coefficient and up to two
+  // refinements, which take about half as long.
   bool repeatsItself() {
-    // Progressive files have a first approximation and up to two refinements, which take half as long.
     constexpr int kFirst = 2, kRefinement = 1, kMost = kFirst + 2 * kRefinement;
     if (!jpeg_.arith_code || std::exchange(scan_, jpeg_.input_scan_number) == jpeg_.input_scan_number) return false;
     const int each = jpeg_.progressive_mode ? jpeg_.Se - jpeg_.Ss + 1 : DCTSIZE2;

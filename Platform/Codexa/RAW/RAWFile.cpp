@@ -152,7 +152,7 @@ class Reader : public LXFileReader {
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
     if (reader) {
       const auto form = reader->form(0);
-      return form && mayHold(form->width * form->height) ? reader->image(0, 1, nullptr) : nullptr;
+      return form && isPlausible(form->width * form->height) ? reader->image(0, 1, nullptr) : nullptr;
     }
     Ref<LXImage> image;
     const auto take = [&](const uint8_t* colors, size_t width, size_t height) {
@@ -165,8 +165,8 @@ class Reader : public LXFileReader {
   }
 
  private:
-  // Whether the pixels of the sensor or of a preview are plausible beside those that the file shows.
-  bool mayHold(size_t pixels) const {
+  // Whether the sensor or a preview may have so many pixels, by the size of the crop, which the file shows.
+  bool isPlausible(size_t pixels) const {
     const auto& crop = development_.shot.crop;
     return codexa::mayHoldBeside(file_->length(), crop.width * crop.height, pixels);
   }
@@ -175,7 +175,7 @@ class Reader : public LXFileReader {
   // fork() would wait for them. Meanwhile this thread ends endless loops.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
     const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
-    if (!mayHold(development_.shot.unpacked))
+    if (!isPlausible(development_.shot.unpacked))
       return LXImageFail(error, kLXImageErrorDamaged, "The RAW file holds a larger picture than it says."), false;
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
     const Share share;

@@ -109,7 +109,7 @@ bool Parser::readPixels(size_t tileWidth) {
   file_->clearBehind(isDecoder("sony_arw2_load_raw()"));
   if (isLossless && tiles.tiff_samples <= kMostSamples && tiles.tile_width < told.raw_width)
     readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
-  const int result = withinTime([&] { return unpack(); }, pixelCount() / 5);  // developing takes five times as long
+  const int result = withinTime([&] { return unpack(); }, pixelCount() / 5);  // a fifth of the time for developing
   file_->clear(nullptr);
   file_->refuseLossyTiles(false);
   file_->clearBehind(false);

@@ -142,7 +142,7 @@ void makeRGB(const Layout& l, const Target& to) {
 }
 
 // A small image in a hostile file can have huge tiles, or thousands of samples per pixel. Returns false if decoding
-// takes far more memory or time than the file and `pixelBytes`, the memory for the decoded pixels, explain.
+// takes far more memory or time than the file's length and `pixelBytes`, the size of the decoded image, suggest.
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file, size_t pixelBytes) {
   const Division division(t, l);
   const uint32_t parts = division.tiled ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
