@@ -86,7 +86,7 @@ class Parts {
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
-    // Encoders round the size up to whole blocks. Memory is reserved for the size that "ispe" tells.
+    // Memory is reserved by the size in "ispe". The coded size is only larger because it counts whole blocks.
     constexpr uint32_t kLargestBlock = 64;
     if (part.width &&
         (part.coded.width > part.width + kLargestBlock || part.coded.height > part.height + kLargestBlock))
