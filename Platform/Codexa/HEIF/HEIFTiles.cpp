@@ -228,7 +228,7 @@ bool LXHEIFItemsFitTheFile(Bytes file) {
     fit = fit && budget.spend(std::min<uint64_t>(length, file.size()));
     pieces++;
   });
-  // libheif unpacks metadata whose encoding is "deflate", however long they become.
+  // libheif unpacks metadata whose encoding is "deflate", however long the result.
   forEachType(meta, [&](uint32_t item, std::string_view type, std::string_view rest) {
     types++;
     derived += type == "grid" || type == "iden" || type == "iovl";
