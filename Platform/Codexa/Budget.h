@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace codexa {
 
@@ -24,6 +25,24 @@ class Budget {
  private:
   uint64_t left_;
 };
+
+// Guards against small files that claim to hold huge images: whether a file of this length can contain pixels that take
+// `stored` bytes uncompressed, and `inMemory` bytes decoded. Most compressions reach at most 4096 : 1. Others shrink a
+// blank image to almost nothing; those may have 600 MB in memory, enough for an A0 page at 600 dpi.
+inline bool mayHold(std::span<const uint8_t> file, double stored, double inMemory, bool shrinksBlanks,
+                    double largestRatio = 4096) {
+  constexpr double kLargestBlank = 600 << 20;
+  return stored <= largestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
+}
+
+// Whether a library may unpack `all` bytes to decode an image of `pixelBytes`, and of these `atOnce` for a strip, tile
+// or chunk. Libraries also unpack channels that aren't shown. These may be blank, where DEFLATE reaches 1032 : 1.
+inline bool mayUnpack(size_t fileSize, size_t pixelBytes, size_t atOnce, double all) {
+  constexpr size_t kAlwaysAtOnce = 64 << 20, kMostAtOnce = 16;
+  constexpr double kAlways = 256 << 20, kMost = 1032;
+  return atOnce <= kAlwaysAtOnce + 2 * pixelBytes + kMostAtOnce * fileSize &&
+         all <= kAlways + 2 * static_cast<double>(pixelBytes) + kMost * static_cast<double>(fileSize);
+}
 
 // Whether a file that shows `told` pixels may have `others`: around these, or in a preview or an auxiliary image.
 // Applications judge by the told size whether to decode a stranger's file, so nothing else in it may cost much more.

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "Codexa/Budget.h"
 #include "Codexa/PixelKind.h"
 #include "Codexa/StoredColors.h"
 
@@ -34,13 +35,6 @@ struct Picture {
 // Gives the next row from the top; null when it can't be had.
 using NextRow = std::function<const uint8_t*()>;
 
-// Guards against small files that claim to hold huge images: whether a file of this length can contain pixels that take
-// `stored` bytes uncompressed, and `inMemory` bytes decoded. Most compressions reach at most 4096 : 1. Others shrink a
-// blank image to almost nothing; those may have 600 MB in memory, enough for an A0 page at 600 dpi.
-inline bool mayHold(File file, double stored, double inMemory, bool shrinksBlanks, double largestRatio = 4096) {
-  constexpr double kLargestBlank = 600 << 20;
-  return stored <= largestRatio * static_cast<double>(file.size()) || (shrinksBlanks && inMemory <= kLargestBlank);
-}
 // Whether a TIFF compression shrinks blank images to almost nothing: fax, JBIG, LERC, LZMA, ZSTD, WebP.
 inline bool shrinksBlanks(int compression) {
   constexpr int kKinds[] = {2, 3, 4, 32771, 34661, 34887, 34925, 50000, 50001};

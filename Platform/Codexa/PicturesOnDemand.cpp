@@ -113,8 +113,10 @@ class Picture : public std::enable_shared_from_this<Picture> {
     auto image = latest_.of(this);
     error_ = nullptr;
     if (!image && (image = decode_(&error_))) {
-      if (!isOf(form_, image)) return nullptr;
-      latest_.add(this, image);
+      if (isOf(form_, image))
+        latest_.add(this, image);
+      else
+        image = LXImageFail(&error_, kLXImageErrorDamaged, "The file holds another picture than it says.");
     }
     if (error_) LXImageFail(nullptr, LXImageError(error_->code()), error_->localizedDescription());
     return image->imageProvider();

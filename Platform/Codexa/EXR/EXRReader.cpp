@@ -147,10 +147,8 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
               : exr_get_scanlines_per_chunk(f, number_, &down)) != EXR_ERR_SUCCESS ||
       across < 1 || down < 1)
     return false;
-  // OpenEXR unpacks all channels of a chunk at once, of which a hostile file has thousands. Its chunks may also share
-  // their bytes. Layers of honest files may be blank, where DEFLATE reaches 1032 : 1.
-  const uint64_t mostAtOnce = (256 << 20) + 16 * file_->length();
-  uint64_t left = (size_t{1} << 30) + 1032 * file_->length();
+  const size_t pixelBytes = stored_.width * stored_.height * info_.kind.bytes();
+  double unpacked = 0;  // bytes of all channels: hostile files have thousands, or chunks that share their data
   exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
   const auto read = [&](size_t x, size_t y) {
     exr_chunk_info_t chunk;
@@ -161,8 +159,8 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
         !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > stored_.width ||
         y + static_cast<uint32_t>(chunk.height) > stored_.height)
       return false;
-    if (chunk.unpacked_size > std::min(left, mostAtOnce)) return false;
-    left -= chunk.unpacked_size;
+    unpacked += static_cast<double>(chunk.unpacked_size);
+    if (!codexa::mayUnpack(file_->length(), pixelBytes, chunk.unpacked_size, unpacked)) return false;
     // The more complicated kinds of compression give all pixels or an error.
     if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
     if ((x || y ? exr_decoding_update(f, number_, &chunk, &p) : exr_decoding_initialize(f, number_, &chunk, &p)) !=

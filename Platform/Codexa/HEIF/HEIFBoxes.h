@@ -42,7 +42,7 @@ LXHEIFTiles LXDescribeHEIFTiles(std::span<const uint8_t> file, uint32_t item);
 // unusual sizes.
 bool LXHEIFLinksAreClear(std::span<const uint8_t> file);
 // Returns false if there are so many items that libheif, which searches all of them for each, would take minutes. Also
-// if they have many times more bytes than the file, because they share them.
+// if they have many times more bytes than the file, because these are shared or compressed.
 bool LXHEIFItemsFitTheFile(std::span<const uint8_t> file);
 
 // The gain map of the primary image and its ISO 21496-1 metadata; item 0 if the file has none.

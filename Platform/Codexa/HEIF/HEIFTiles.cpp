@@ -86,7 +86,7 @@ class Parts {
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
-    // Encoders round the size up to whole blocks. Memory is reserved for the size that "ispe" tells.
+    // Memory is reserved by the size in "ispe". The coded size is only larger because it counts whole blocks.
     constexpr uint32_t kLargestBlock = 64;
     if (part.width &&
         (part.coded.width > part.width + kLargestBlock || part.coded.height > part.height + kLargestBlock))
@@ -221,20 +221,20 @@ bool LXHEIFLinksAreClear(Bytes file) {
 
 bool LXHEIFItemsFitTheFile(Bytes file) {
   const Bytes meta = metaOf(file);
-  codexa::Budget budget(file.size()), unpacked(file.size(), 2 << 20);
+  codexa::Budget budget(file.size());
   bool fit = true;
   uint64_t pieces = 0, types = 0, owners = 0, links = 0, derived = 0;
   forEachPiece(meta, [&](uint32_t, uint32_t, bool, uint64_t, uint64_t length) {
     fit = fit && budget.spend(std::min<uint64_t>(length, file.size()));
     pieces++;
   });
-  // libheif unpacks metadata whose encoding is "deflate", however long they become.
+  // libheif unpacks metadata whose encoding is "deflate", however long the result.
   forEachType(meta, [&](uint32_t item, std::string_view type, std::string_view rest) {
     types++;
     derived += type == "grid" || type == "iden" || type == "iovl";
     if (!fit || type != "mime" || rest.find("deflate") == std::string_view::npos) return;
-    const auto plain = LXInflate(contentOf(file, meta, item), unpacked.left());
-    fit = plain && unpacked.spend(plain->size());
+    const auto plain = LXInflate(contentOf(file, meta, item), budget.left());
+    fit = plain && budget.spend(plain->size());
   });
   // libheif copies the decoder's headers for each image that shares them.
   const auto properties = propertiesOf(meta);

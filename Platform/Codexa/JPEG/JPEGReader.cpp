@@ -125,18 +125,19 @@ class Decoder {
     }
     return true;
   }
-  // Whether the file gives coefficients twice in arithmetic codes. These take a hundred times as long as Huffman codes,
-  // and libjpeg makes them up where a scan has no data.
+  // Whether arithmetic-coded scans go through the coefficients too often. They take a hundred times as long as
+  // Huffman-coded ones, even without any data. Progressive files have a first scan of each coefficient and up to two
+  // refinements, which take about half as long.
   bool repeatsItself() {
+    constexpr int kFirst = 2, kRefinement = 1, kMost = kFirst + 2 * kRefinement;
     if (!jpeg_.arith_code || std::exchange(scan_, jpeg_.input_scan_number) == jpeg_.input_scan_number) return false;
-    if (jpeg_.Ah == 0) coefficients_ += (jpeg_.Se - jpeg_.Ss + 1) * jpeg_.comps_in_scan;
-    return coefficients_ > DCTSIZE2 * jpeg_.num_components;
+    const int each = jpeg_.progressive_mode ? jpeg_.Se - jpeg_.Ss + 1 : DCTSIZE2;
+    coefficients_ += jpeg_.comps_in_scan * each * (jpeg_.progressive_mode && jpeg_.Ah ? kRefinement : kFirst);
+    return coefficients_ > kMost * DCTSIZE2 * jpeg_.num_components;
   }
   // libjpeg warns about damage and goes on with guessed pixels. That is accepted, unless the file is truncated.
   void heed(int warning) {
     ended_ |= warning == JWRN_JPEG_EOF;
-    // Scans that contradict each other, or the header, would escape `repeatsItself`.
-    if (jpeg_.arith_code && (warning == JWRN_BOGUS_PROGRESSION || warning == JWRN_NOT_SEQUENTIAL)) longjmp(jump_, 1);
     if (warning != JWRN_HIT_MARKER && warning != JWRN_HUFF_BAD_CODE && warning != JWRN_MUST_RESYNC) return;
     if (ended_) longjmp(jump_, 1);
     guessed_ = true;

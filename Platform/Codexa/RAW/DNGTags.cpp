@@ -268,9 +268,7 @@ codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
     before->areas.insert(before->areas.end(), bad.areas.begin(), bad.areas.end());
     if (bad.value) before->value = bad.value;
   };
-  constexpr size_t kMost = 8;  // each may go through all pixels; cameras have one or two
   for (const auto& opcode : opcodes(bytes(kStoredOpcodes))) {
-    if (all.size() == kMost) break;
     Fields fields = opcode.parameters;
     if (opcode.id == kFixBadPixelsConstant) {
       const uint32_t value = fields.whole();
@@ -278,8 +276,7 @@ codexa::RAWDecoder::StoredCorrections LXDNGTags::storedCorrections() const {
     } else if (opcode.id == kFixBadPixelsList) {
       addBad({badAreas(fields), {}});
     } else if (codexa::changesValues(opcode.id)) {
-      all.emplace_back(
-          [opcode](const SensorValues& stored) { codexa::correctValues({&opcode, 1}, stored, {}, false); });
+      all.emplace_back([opcode](const SensorValues& stored) { codexa::correctValues(opcode, stored, {}, false); });
     }
   }
   return all;
@@ -322,7 +319,7 @@ codexa::RAWDecoder::Correct LXDNGTags::correction(const codexa::RAWShot& shot) c
   std::erase_if(later, [](const Opcode& opcode) { return !codexa::changesValues(opcode.id); });
   if (wanted.empty() && later.empty()) return nullptr;
   return [wanted, later, by = moved(shot)](const SensorValues& sensor) {
-    codexa::correctValues(wanted, sensor, by, false);
-    codexa::correctValues(later, sensor, by, true);
+    for (const Opcode& opcode : wanted) codexa::correctValues(opcode, sensor, by, false);
+    for (const Opcode& opcode : later) codexa::correctValues(opcode, sensor, by, true);
   };
 }

@@ -57,7 +57,8 @@ struct Opcode {
 };
 
 inline std::vector<Opcode> opcodes(std::span<const uint8_t> list) {
-  constexpr size_t kMostOpcodes = 32;
+  // Each may go through all pixels. Cameras have a curve and a gain for each of the four pixels in a Bayer mosaic.
+  constexpr size_t kMostOpcodes = 8;
   std::vector<Opcode> found;
   Fields fields{list};
   for (size_t left = std::min<size_t>(fields.whole(), kMostOpcodes); left > 0; left--) {

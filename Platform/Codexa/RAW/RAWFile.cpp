@@ -152,10 +152,7 @@ class Reader : public LXFileReader {
     const auto reader = LXIsJPEG(*jpeg) ? LXOpenJPEG(jpeg, nullptr) : nullptr;
     if (reader) {
       const auto form = reader->form(0);
-      const auto& shot = development_.shot;
-      const bool isSound =
-          form && codexa::mayHoldBeside(file_->length(), shot.width * shot.height, form->width * form->height);
-      return isSound ? reader->image(0, 1, nullptr) : nullptr;
+      return form && isPlausible(form->width * form->height) ? reader->image(0, 1, nullptr) : nullptr;
     }
     Ref<LXImage> image;
     const auto take = [&](const uint8_t* colors, size_t width, size_t height) {
@@ -168,15 +165,18 @@ class Reader : public LXFileReader {
   }
 
  private:
+  // Whether the sensor or a preview may have so many pixels, by the size of the crop, which the file shows.
+  bool isPlausible(size_t pixels) const {
+    const auto& crop = development_.shot.crop;
+    return codexa::mayHoldBeside(file_->length(), crop.width * crop.height, pixels);
+  }
+
   // Runs f on a thread of its own, because LibRaw's OpenMP threads end with the one that started them, and a child of
   // fork() would wait for them. Meanwhile this thread ends endless loops.
   bool develop(const std::function<bool()>& f, uint64_t bytesOfPixel, Ref<BWError>* error) const try {
     const uint64_t pixels = uint64_t{development_.shot.width} * development_.shot.height;
-    const auto& crop = development_.shot.crop;
-    if (!codexa::mayHoldBeside(file_->length(), crop.width * crop.height, pixels)) {
-      LXImageFail(error, kLXImageErrorDamaged, "The RAW file is too short for its size.");
-      return false;
-    }
+    if (!isPlausible(development_.shot.unpacked))
+      return LXImageFail(error, kLXImageErrorDamaged, "The RAW file holds a larger picture than it says."), false;
     if (!work::mayTakeMemory(bytesOfPixel * pixels)) throw std::bad_alloc();
     const Share share;
     decoder_->setAlone(!share.hasAllCores() || !work::canStartThreads(std::thread::hardware_concurrency() + 1));

@@ -23,6 +23,7 @@ struct Site {
 struct RAWShot {
   size_t width = 0, height = 0;  // the sensor image without covered pixels
   Site corner;                   // the image's offset in the unpacked data, which include covered pixels
+  size_t unpacked = 0;           // number of pixels in the unpacked data
   Area crop;                     // the part of the image to show
   double wider = 1, higher = 1;  // by how much it was stretched, if pixels aren't square; 0 if they are rotated by 45°
   std::optional<Site> red;       // in each 2 × 2 of a Bayer mosaic; other sensors come with all colours in each pixel

@@ -154,23 +154,18 @@ void applyNumbers(Fields fields, const Region& region, const SensorValues& senso
 
 bool changesValues(uint32_t id) { return id >= kMapTable && id <= kScalePerColumn; }
 
-void correctValues(std::span<const Opcode> opcodes, const SensorValues& sensor, Site moved, bool ofColors) {
-  constexpr size_t kMostTimes = 6;  // a table and a gain for each of three colours
-  size_t left = kMostTimes * sensor.width * sensor.height;
-  for (const Opcode& opcode : opcodes) {
-    const uint32_t id = opcode.id;
-    if (!changesValues(id)) continue;
-    Fields fields = opcode.parameters;
-    const Region region(fields, sensor, moved, ofColors);
-    const size_t pixels = region.down.count() * region.across.count();
-    if (!fields.sound || pixels > left) continue;
-    left -= pixels;
-    switch (id) {
-      case kMapTable: applyTable(fields, region, sensor); break;
-      case kMapPolynomial: applyPolynomial(fields, region, sensor); break;
-      case kGainMap: applyGainMap(fields, region, sensor); break;
-      default: applyNumbers(fields, region, sensor, id == kDeltaPerRow || id == kScalePerRow, id >= kScalePerRow);
-    }
+void correctValues(const Opcode& opcode, const SensorValues& sensor, Site moved, bool ofColors) {
+  if (!changesValues(opcode.id)) return;
+  Fields fields = opcode.parameters;
+  const Region region(fields, sensor, moved, ofColors);
+  if (!fields.sound) return;
+  switch (opcode.id) {
+    case kMapTable: return applyTable(fields, region, sensor);
+    case kMapPolynomial: return applyPolynomial(fields, region, sensor);
+    case kGainMap: return applyGainMap(fields, region, sensor);
+    default:
+      applyNumbers(fields, region, sensor, opcode.id == kDeltaPerRow || opcode.id == kScalePerRow,
+                   opcode.id >= kScalePerRow);
   }
 }
 

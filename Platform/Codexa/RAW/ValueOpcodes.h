@@ -6,9 +6,9 @@
 namespace codexa {
 
 bool changesValues(uint32_t opcodeID);
-// Applies a list of opcodes. Skips other opcodes, damaged ones, and those that would take too long. `moved` is the
-// image's offset from the corner at which opcodes count. `ofColors` is for opcodes that expect all colours in each
-// pixel: in a mosaic, each pixel is changed as its own colour.
-void correctValues(std::span<const Opcode>, const SensorValues&, Site moved, bool ofColors);
+// Applies an opcode. Does nothing for other opcodes, and for damaged ones. `moved` is the image's offset from the
+// corner at which opcodes count. `ofColors` is for opcodes that expect all colours in each pixel: in a mosaic, each
+// pixel is changed as its own colour.
+void correctValues(const Opcode&, const SensorValues&, Site moved, bool ofColors);
 
 }  // namespace codexa

@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <map>
+#include <mutex>
 #include <numeric>
 
 #include "Codexa/ConvertedPixels.h"
@@ -88,8 +90,19 @@ class Reader : public LXFileReader {
   }
 
  private:
+  // Remembers each page, because the module reads all pixels of 32-bit integers to describe them.
+  bool describe(size_t page, codexa::Picture& picture) const {
+    {
+      const std::lock_guard guard(lock_);
+      if (const auto known = described_.find(page); known != described_.end()) return picture = known->second, true;
+    }
+    if (!module_.describe(*file_, pages_[page], picture)) return false;
+    const std::lock_guard guard(lock_);
+    return described_[page] = picture, true;
+  }
+
   bool read(size_t page, codexa::Picture& picture, LXFileInfo& info) const {
-    if (!LXTagsFitTheFile(*file_, pages_[page]) || !module_.describe(*file_, pages_[page], picture)) return false;
+    if (!LXTagsFitTheFile(*file_, pages_[page]) || !describe(page, picture)) return false;
     info.width = picture.width;
     info.height = picture.height;
     info.depth = picture.bits;
@@ -114,6 +127,8 @@ class Reader : public LXFileReader {
   const codexa::TIFFModule& module_;
   Ref<BWData> file_;
   std::vector<size_t> pages_;  // the offset of each page's IFD
+  mutable std::mutex lock_;
+  mutable std::map<size_t, codexa::Picture> described_;
 };
 
 LXTag longs(const std::vector<size_t>& values) {

@@ -107,6 +107,7 @@ TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
     EXPECT_EQ(describe({200, 152}, {100, 76}).pixels, 4 * (isHEVC ? 104 * 80 : 100 * 75));
     EXPECT_TRUE(describe({200, 152}, {100, 76}).areApart);
     EXPECT_FALSE(describe({128, 128}, {64, 64}).areApart);
+    EXPECT_EQ(describe({32, 32}, {16, 16}).pixels, HUGE_VAL);
   }
 }
 

@@ -335,6 +335,19 @@ TEST(ImageFiles, ThatFailedAreDecodedAgainOnlyAfterALackOfMemory) {
   }
 }
 
+TEST(ImageFiles, OfAnotherSizeThanTheyTellAreDecodedOnce) {
+  int decodings = 0;
+  const LXPictureForm told{8, 8, {}, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)};
+  const auto picture = LXPictureOnDemand(told, [&](auto*) {
+    decodings++;
+    return LXDecodedPixels(16, 16, told.kind).image(told.space);
+  });
+  for (int i = 0; i < 2; i++)
+    EXPECT_FALSE(LXImageProviderCopyImageBlockSetWithOptions(picture->imageProvider(), {0, 0, 8, 8}, nullptr));
+  EXPECT_EQ(LXImageProviderGetError(picture->imageProvider())->code(), kLXImageErrorDamaged);
+  EXPECT_EQ(decodings, 1);
+}
+
 // Three of them are more than pictures on demand keep between two pieces of work.
 TEST(ImageFiles, AreDecodedAtMostTwiceToWriteAFileInBands) {
   constexpr size_t kWidth = 10000, kHeight = 11000;

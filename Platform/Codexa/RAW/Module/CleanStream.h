@@ -113,14 +113,10 @@ class CleanStream final : public LibRaw_buffer_datastream {
       any->mem->self_destruct(any);  // LibRaw forgets that when a frame can't be begun
       throw LIBRAW_EXCEPTION_DECODE_JPEG;
     };
-    // Of a JPEG file in several scans, libjpeg keeps all coefficients, and reads all scans before it returns.
+    // RAW files have baseline JPEG in a single scan. Others could cost a hundred times as much as their size suggests.
     progress_.progress_monitor = [](j_common_ptr any) {
-      constexpr size_t kMostPixels = 1 << 24;
-      constexpr int kMostScans = 100;
       const auto* jpeg = reinterpret_cast<const jpeg_decompress_struct*>(any);
-      if (jpeg->arith_code) any->err->error_exit(any);  // a hundred times as slow, and in no RAW file
-      if ((jpeg->progressive_mode || jpeg->comps_in_scan < jpeg->num_components) &&
-          (jpeg->input_scan_number > kMostScans || size_t{jpeg->image_width} * jpeg->image_height > kMostPixels))
+      if (jpeg->arith_code || jpeg->progressive_mode || jpeg->comps_in_scan < jpeg->num_components)
         any->err->error_exit(any);
     };
     jpeg->progress = &progress_;

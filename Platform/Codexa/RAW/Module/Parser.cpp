@@ -7,7 +7,6 @@
 #include <utility>
 #include <vector>
 
-#include "Codexa/Budget.h"
 #include "PhaseOne.h"
 
 namespace {
@@ -93,10 +92,7 @@ bool Parser::makeRoomForTile(size_t tile) {
 bool Parser::readPixels(size_t tileWidth) {
   // Limits the memory for damaged files, which may claim any number of covered pixels.
   constexpr size_t kMostPixelsInAByte = 1024;
-  const size_t visible = size_t{imgdata.sizes.width} * imgdata.sizes.height;
-  if (pixelCount() / kMostPixelsInAByte > whole_.size() ||
-      !codexa::mayHoldBeside(whole_.size(), visible, pixelCount()) || !makeRoomForTile(tileWidth))
-    return false;
+  if (pixelCount() / kMostPixelsInAByte > whole_.size() || !makeRoomForTile(tileWidth)) return false;
   file_->clear(&imgdata.rawdata.raw_alloc);
   keepRoomForLoop();
   clearStack();
@@ -113,7 +109,7 @@ bool Parser::readPixels(size_t tileWidth) {
   file_->clearBehind(isDecoder("sony_arw2_load_raw()"));
   if (isLossless && tiles.tiff_samples <= kMostSamples && tiles.tile_width < told.raw_width)
     readTiles_ = std::exchange(load_raw, static_cast<void (LibRaw::*)()>(&Parser::readTileByTile));
-  const int result = withinTime([&] { return unpack(); }, pixelCount() / 5);  // developing takes five times as long
+  const int result = withinTime([&] { return unpack(); }, pixelCount() / 5);  // a fifth of the time for developing
   file_->clear(nullptr);
   file_->refuseLossyTiles(false);
   file_->clearBehind(false);

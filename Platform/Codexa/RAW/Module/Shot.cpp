@@ -61,6 +61,7 @@ codexa::RAWShot shotOf(Parser& raw, codexa::File file) {
   shot.width = data.sizes.width;
   shot.height = data.sizes.height;
   shot.corner = {data.sizes.left_margin, data.sizes.top_margin};
+  shot.unpacked = size_t{data.sizes.raw_width} * data.sizes.raw_height;
   shot.crop = cropOf(data.sizes);
   if (raw.isResampled()) {
     const auto measured = std::make_unique<Parser>();  // adjust_sizes_info_only() spoils a parser for reading pixels

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "Codexa/Budget.h"
 #include "Lengths.h"
 #include "Measurements.h"
 #include "Palette.h"
@@ -141,18 +142,14 @@ void makeRGB(const Layout& l, const Target& to) {
 }
 
 // A small image in a hostile file can have huge tiles, or thousands of samples per pixel. Returns false if decoding
-// takes far more memory or time than the file and `pixelBytes`, the memory that the caller has for the pixels.
+// takes far more memory or time than the file's length and `pixelBytes`, the size of the decoded image, suggest.
 bool isWorthReading(TIFF* t, const Layout& l, const codexa::Picture& picture, codexa::File file, size_t pixelBytes) {
-  constexpr size_t kUsualPart = 64 << 20, kUsualWhole = 512 << 20;
   const Division division(t, l);
-  const size_t part = division.bytes, most = std::max(2 * pixelBytes, 4 * file.size());
-  const size_t whole = part * (division.tiled ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t));
+  const uint32_t parts = division.tiled ? TIFFNumberOfTiles(t) : TIFFNumberOfStrips(t);
   uint16_t compression = COMPRESSION_NONE;
   TIFFGetFieldDefaulted(t, TIFFTAG_COMPRESSION, &compression);
-  const auto stored = static_cast<double>(part);
   return codexa::mayHold(file, picture, compression) &&
-         codexa::mayHold(file, stored, stored, codexa::shrinksBlanks(compression)) &&
-         part <= std::max(kUsualPart, most) && whole <= std::max(kUsualWhole, most) &&
+         codexa::mayUnpack(file.size(), pixelBytes, division.bytes, static_cast<double>(division.bytes) * parts) &&
          arePartsSound(t, file, division.width, division.height);
 }
 

@@ -92,14 +92,13 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
   if (leftOut == count) return false;  // without any strip or tile, the file was never finished
   if (fillOrder == FILLORDER_MSB2LSB && compression == COMPRESSION_NONE) return true;
-  // Parts are read from end to end, and thousands may refer to the same bytes. Looking into LERC takes time as well.
-  constexpr size_t kLook = 1024;
-  // A byte of xz or WebP can take a microsecond.
-  codexa::Budget looks(file.size()), bytes(file.size(), compression == COMPRESSION_NONE ? 16 << 20 : 1 << 20);
+  // Parts are read from end to end, and thousands may refer to the same bytes. A byte of xz or WebP can take a
+  // microsecond; looking into LERC takes as long as some bytes.
+  constexpr size_t kLook = 256;
+  codexa::Budget budget(file.size(), compression == COMPRESSION_NONE ? 16 << 20 : 1 << 20);
   for (uint32_t i = 0; i < count; i++) {
     const codexa::File part = partOf(t, file, i);
-    if (!bytes.spend(part.size()) || !looks.spend(isLERC ? kLook : 0) ||
-        (compression == COMPRESSION_JPEG && !isUsualJPEG(part)) ||
+    if (!budget.spend(part.size() + (isLERC ? kLook : 0)) || (compression == COMPRESSION_JPEG && !isUsualJPEG(part)) ||
         (isLERC && !part.empty() && isOldLERC(t, part, fillOrder)) ||
         (isJBIG && !fits(t, part, fillOrder, width, height)))
       return false;
