@@ -176,7 +176,8 @@ TEST(SavingAgain, GPSPositionsAreInTheRightHemisphere) {
       EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))[key]->description(),
                 (*c.back)[key]->description());
   }
-  // A new position only keeps the old one's directions if both of its numbers are positive.
+  // An application sets new coordinates, but leaves the old directions. If one of the new numbers is negative, their
+  // signs replace the directions.
   const struct {
     const char *oldSides, *newSides;
     double latitude, longitude;
