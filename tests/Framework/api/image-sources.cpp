@@ -548,7 +548,7 @@ TEST(RowReader, HoldsPlainPixels) {
   EXPECT_EQ(VLImageRowReader::forImage(image, 6, sRGB(), context())->height(), 4u);
   EXPECT_EQ(VLImageRowReader::forImage(image, 600, sRGB(), context())->height(), kHeight);
   EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), 6, sRGB(), context()));
-  // No longer than asked, wherever the image lies, and full up to the edge.
+  // The longer side has the requested length, wherever the image lies, and edge pixels are opaque.
   const auto red = VLImage::redImage()->imageByCroppingToRect({-10, 5, 400, 100});
   const auto small = VLImageRowReader::forImage(red, 50, sRGB(), context());
   ASSERT_EQ(small->width(), 50u);
