@@ -1243,7 +1243,8 @@ TEST_P(RandomEdges, OfCropsAfterTwoRotationsLookTheSameInParts) {
     }
 }
 
-// The clamp covers more than the application's warp, whose edge only some columns show.
+// The clamped rectangle extends beyond the left edge of the warped image. The compared columns don't show this edge,
+// unlike the whole image.
 TEST_P(RandomEdges, OfClampsAroundAWarpLookTheSameInParts) {
   static const auto kernel = VLWarpKernel::kernelWithString(
       "kernel vec2 wave() { return destCoord() + vec2(0.0, 1.5 * sin(0.7 * destCoord().x)); }");

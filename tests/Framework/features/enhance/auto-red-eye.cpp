@@ -320,7 +320,7 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
   for (const RedPupil& pupil : {RedPupil{},
                                 {0.12},
                                 {0.09, {130, 35, 40}},
-                                // lit from the side, where the reddest part lies aside
+                                // lit from the side, so that the reddest part is off centre
                                 {0.07, {130, 35, 40}, 0.5},
                                 {0.12, {230, 100, 90}, 0.35},
                                 // in a faded photo

@@ -156,7 +156,7 @@ TEST_F(SurfaceCacheTest, KeepsSomeOfTheImagesThatExceedItsCapacity) {
 TEST_F(SurfaceCacheTest, KeepsAnyNumberOfSmallSurfaces) {
   int made = 0;
   for (int frame = 0; frame < 6; frame++) {
-    if (frame == 3) made = 0;  // it has learned that they come again
+    if (frame == 3) made = 0;  // by now, the cache knows that the surfaces are reused
     for (int i = 0; i < 1000; i++) {
       SurfaceContent c = content("photo " + std::to_string(i), {0, 0, 70, 70});
       c.contextIndex = 9;
@@ -168,7 +168,8 @@ TEST_F(SurfaceCacheTest, KeepsAnyNumberOfSmallSurfaces) {
   EXPECT_EQ(made, 0);
 }
 
-// Equal images find shared content, such as drawn texts, too. A video's clock is never needed again.
+// Drawn texts are shared by equal images. Each frame of a video draws the same title, which must stay cached, and a new
+// clock, which is never needed again.
 TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrIfItIsReused) {
   constexpr ImageIndex kImages = 40;
   const auto draw = [](const std::string& name, ImageIndex image) {
