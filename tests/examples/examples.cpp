@@ -1,4 +1,6 @@
 // Runs every example as its first lines say, on small images, and checks the files that it writes.
+#include <sys/stat.h>
+
 #include <set>
 
 #include "Codexa/ImageSource.h"
@@ -104,6 +106,19 @@ TEST_F(Example, basics) {
       soft->imageByCroppingToRect(photo->extent())
           ->imageByApplyingFilter("VLColorMonochrome", {{"inputColor", VLColor::colorWithRed(0.9, 0.6, 0.3)}});
   EXPECT_LT(differenceTo("out.jpg", tinted->imageByApplyingFilter("VLVignette", {{"inputIntensity", 0.8}})), 1.5);
+}
+
+TEST_F(Example, decode_uploads) {
+  std::filesystem::copy(folder / "photo.png", folder / "again.png");
+  folder.write("damaged.png", textOf("photo.png").substr(0, 1000));
+  ASSERT_EQ(mkfifo((folder / "endless.png").c_str(), 0600), 0);  // reading it takes forever on any machine
+  const bool sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+  const std::string limits = sanitized ? "1000000000 20" : "2000 20";  // the sanitizers reserve terabytes
+  EXPECT_EQ(run(limits + " photo.png damaged.png endless.png again.png", true),
+            "photo.png: done\ndamaged.png: can't be read\nendless.png: ended its process\nagain.png: done\n");
+  EXPECT_LT(differenceTo("photo.png.small.jpg", photo), 3);
+  EXPECT_EQ(textOf("again.png.small.jpg"), textOf("photo.png.small.jpg"));
+  EXPECT_EQ(run("20 20 photo.png", true).find("done"), std::string::npos);  // 20 MB are too few
 }
 
 TEST_F(Example, develop_raw) {
