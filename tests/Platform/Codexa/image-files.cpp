@@ -174,7 +174,7 @@ TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("", 0), nullptr, &error));
   EXPECT_EQ(error->code(), kLXImageErrorDamaged);
   const auto source = LXImageSourceCreateWithData(BWData::withBytes("GIF87a..............", 20), nullptr, &error);
-  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));  // keeps the error
+  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));  // the error stays the same
   EXPECT_EQ(error->code(), kLXImageErrorUnknownType);
   std::mt19937 random(1);
   for (const char* type :

@@ -27,7 +27,7 @@ TEST(SavingAgain, AdobeRGBNeedsOnlyATag) {
       const auto destination = LXImageDestinationCreate(type);
       LXImageDestinationAddImage(destination, picture(16, space), properties);
       std::string file(LXImageDestinationFinalize(destination)->text());
-      file[file.find("acsp")] = 'X';  // in the profile's header
+      file[file.find("acsp")] = 'X';  // makes the profile invalid
       const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
       EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()),
                 *rule ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceSRGB);
