@@ -88,7 +88,7 @@ bool startsWithoutCompiling(const Installation& product) {
 TEST(Archives, ASecondStartCompilesNothing) {
   const Installation product;
   EXPECT_FALSE(startsWithoutCompiling(product));
-  ASSERT_TRUE(product.start(kHarvest + " VL_BIN_ARCHIVE_SERIALIZATION_DELAY=100000").rendered);  // written at the end
+  ASSERT_TRUE(product.start(kHarvest + " VL_BIN_ARCHIVE_SERIALIZATION_DELAY=100000").rendered);  // written at exit
   EXPECT_TRUE(startsWithoutCompiling(product));
 }
 

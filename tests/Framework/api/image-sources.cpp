@@ -170,7 +170,7 @@ TEST(Images, FromFilesAreDecodedAsSmallAsTheyAreDrawn) {
   const struct {
     const char* what;
     LXAffineTransform transform;
-    bool reads;  // fewer pixels
+    bool reads;  // whether fewer pixels are decoded
     bool rough = false;
     LXAffineTransform before = {}, after = {1, 0, 0, 1, 2, 1};
   } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},

@@ -169,7 +169,7 @@ TEST_P(Settings, TintTheOutputOnRequest) {
   EXPECT_GT(farthestApart(pixelsOf(newContext(), image), usual), 10);
 }
 
-// How often an intermediate gets the texture of an earlier one.
+// Returns how often an intermediate reuses the texture of an earlier one.
 ptrdiff_t texturesRecycled() {
   const SettingOverride plain("VL_PLEXA_INTERMEDIATES", "0"), logs("VL_LOG_TEXTURE_CACHE", "1");
   auto image = source(0, kLXColorSpaceSRGB);

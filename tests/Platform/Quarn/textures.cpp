@@ -108,7 +108,7 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(164 * 40 * bytes);
     const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float ||
-                        format == QRNPixelFormatR16Float || format == QRNPixelFormatRG16Float;  // stay finite
+                        format == QRNPixelFormatR16Float || format == QRNPixelFormatRG16Float;  // must be finite
     for (size_t i = 0; i < noise.size(); i++) noise[i] = (i * i / 7 + i * 31) & (floats ? 0x7b : 0xff);
     fill(t, noise);
     for (uint32_t kind = 0; kind < 5; kind++)

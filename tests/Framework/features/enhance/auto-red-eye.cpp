@@ -531,7 +531,7 @@ TEST(AutoRedEye, PaintsNoLensOfGlassesBlack) {
         return repair ? reachOfChanges(face.photo, photoOf(repair->outputImage()), face.record) : 0;
       };
       for (const double iod : {75, 130}) EXPECT_LE(reachOfRepair(iod, 0.29), 0.13) << iod;
-      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // or the eye stays red
+      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // less leaves it red
     }
 }
 

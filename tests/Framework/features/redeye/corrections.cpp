@@ -39,7 +39,7 @@ TEST_P(Replays, TilesEqualTheWhole) {
   const Photo whole = photoOf(image, context);
   EXPECT_LE(face().rednessLeftIn(whole), 0.15);
   const auto fresh = newContext({{kVLContextCacheIntermediates, false}});
-  for (const int left : {44, 144, 244})  // through the middle of the first eye
+  for (const int left : {44, 144, 244})  // a tile's edge divides the first eye
     for (const int top : {134, 204}) {
       const Photo tile =
           photoOf(image->imageByCroppingToRect({double(left), double(whole.height - top - 70), 100, 70}), fresh);

@@ -309,7 +309,7 @@ TEST(SurfaceCacheMemory, IsReusedForTheNextTilesOfALargeRender) {
 
 TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
   dropUnused();
-  constexpr uint64_t kLimit = 5 << 20;  // of 9 for all of them
+  constexpr uint64_t kLimit = 5 << 20;  // all frames together need 9 MB
   const Intermediates limited(9, kLimit);
   for (uint64_t i = 0; i < 30; i++) limited.render("frame " + std::to_string(i % 6), 256 + 200 * (i % 6));
   EXPECT_LE(cachedBytes(), kLimit);

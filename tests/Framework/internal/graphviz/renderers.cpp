@@ -6,7 +6,7 @@
 
 namespace {
 
-// Opaque, and of one colour.
+// Returns an opaque image of one gray.
 Ref<LXImage> plainImage(size_t width, size_t height, uint8_t gray) {
   const std::vector<uint8_t> bytes(width * height, gray);
   return LXImageCreate({width, height, 8, 8, width, LXColorSpaceCreateDeviceGray()},

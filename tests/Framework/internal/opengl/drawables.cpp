@@ -97,7 +97,7 @@ TEST_F(Drawables, GetColorsInTheirOwnEncoding) {
                   LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   context->drawImage(film, kAll, kAll);
   expectFramebuffer(plain(compressed));
-  // Floats aren't limited to alpha.
+  // A framebuffer of floats keeps colours brighter than white.
   newContext()->drawImage(gray(3), kAll, kAll);
   expectFramebuffer(plain({3, 3, 3, 1}));
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB);
