@@ -52,8 +52,8 @@ class Cook {
       step(next);
       if (!next.image || LXRectIsEmpty(next.image->extent())) continue;
       if (!LXRectIsInfinite(next.image->extent())) next.content = next.image->extent();
-      // Beyond that, floats are less precise than a thousandth of a pixel, which shows in downscaling and nearest
-      // sampling.
+      // Skips images far from the origin, where floats are less precise than a thousandth of a pixel. This would show
+      // in downscaling and nearest sampling.
       if (std::max(std::fabs(next.content.x), std::fabs(next.content.y)) > 16000) continue;
       r = std::move(next);
     }

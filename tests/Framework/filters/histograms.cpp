@@ -170,7 +170,7 @@ TEST(Percentile, OfUniformValues) {
 TEST(Hough, HasItsPeakAtTheLine) {
   const LXRect area{10, 20, 160, 120};  // with a diagonal of 200
   const struct {
-    double degrees, distance;  // of the direction across the line, from the area's corner
+    double degrees, distance;  // the angle of the line's normal, and the line's distance from the area's corner
   } lines[] = {{90, 40}, {0, 80}, {30, 102}, {150, -51}};
   for (const auto& line : lines) {
     SCOPED_TRACE(line.degrees);
