@@ -39,7 +39,7 @@ struct Installation : TestFolder {
     fs::create_hard_link(self, path / "client", otherDisk);
     if (otherDisk) fs::copy_file(self, path / "client");
     for (const auto& file : fs::directory_iterator(self.parent_path() / "../lib"))
-      if (file.path().filename() != "common_archive_bin.quarnlib")  // or nothing would be compiled
+      if (file.path().filename() != "common_archive_bin.quarnlib")  // this one would leave nothing to compile
         fs::create_symlink(file.path(), path / file.path().filename());
   }
   void damage(const std::string& name) const {
