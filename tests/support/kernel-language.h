@@ -148,6 +148,8 @@ inline constexpr struct LanguageCase {
      "  float o = s.r - 0.25, endless = s.a / o;\n"
      "  return vec4(min(pow(o, -1.0), 2.0), pow(endless, 0.0), min(pow(endless, 0.5), 3.0), 1.0 / pow(o, -2.0));\n}",
      {2, 1, 3, 0}},
+    // A sum's colours are divided by all of its alpha, which gives their mean.
+    {"kernel vec4 f(__sample s) { return unpremultiply(s + s); }", {0.25f, 0.5f, 0.75f, 2}},
     // Transparent pixels have no colour, even if their components are infinite or NaN.
     {"kernel vec4 f(__sample s) {\n"
      "  float o = s.r - 0.25;\n"

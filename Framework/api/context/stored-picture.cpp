@@ -78,7 +78,8 @@ LXRect withSharedChroma(const VLRenderDestination& d, const LXRect& r) {
 }
 
 Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool blend, const LXRect& inRect) {
-  const auto alpha = image->isOpaque() ? VLRenderDestination::Premultiplied : d.alphaMode();
+  blend = blend && d.blendKernel();
+  const auto alpha = image->isOpaque() && !blend ? VLRenderDestination::Premultiplied : d.alphaMode();
   const auto format = static_cast<VL::PixelFormat>(d.format());
   const bool matches = !VL_NO_CM() && !VL::format_only_alpha(format);
   const auto space = matches ? d.colorSpace() : nullptr;
@@ -87,7 +88,6 @@ Ref<VLImage> storedIn(const VLRenderDestination& d, Ref<VLImage> image, bool ble
     image = VLImage::imageWithInternalRepresentation(
         VL::ColorMatchImage::fromSpaceForOutput(codes->_internalRepresentation(), base, *space));
   }
-  blend = blend && d.blendKernel();
   if (blend && !d.blendsInDestinationColorSpace()) image = blended(d, image, nullptr, inRect);
   image = image->imageByColorMatchingWorkingSpaceToRGBorGrayColorSpace(space);
   if (blend && d.blendsInDestinationColorSpace()) image = blended(d, image, space, inRect);

@@ -125,15 +125,21 @@ VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, {}, "Makes each pixel
                     "10.5", HighDynamicRange)
 VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, upToWhite(), "Turns a gray mask into white of that opacity.", "10.4")
 
-#define VL_ALPHA_FILTER(Self, operation, sentence)                                                                     \
+// Divides by all of alpha, so that a sum of images becomes their mean. For the library's own filters,
+// imageByUnpremultiplyingAlpha() treats an alpha above 1 as 1.
+Ref<VLImage> dividedByAlpha(const Ref<VLImage>& image) {
+  return !image || image->isOpaque() ? image : kernelImage(VL::_dividedByAlpha, image->extent(), {image});
+}
+
+#define VL_ALPHA_FILTER(Self, result, sentence)                                                                        \
   class Self final : public VLFilter {                                                                                 \
     VL_FILTER(Self, VLFilter,                                                                                          \
               .categories = {ColorAdjustment, Video, StillImage, Interlaced, NonSquarePixels, BuiltIn, TavrinPrivate}, \
               .about = sentence)                                                                                       \
     VL_INPUT(VLImage, inputImage);                                                                                     \
-    Ref<VLImage> output() override { return inputImage->operation(); }                                                 \
+    Ref<VLImage> output() override { return result; }                                                                  \
   };
-VL_ALPHA_FILTER(VLPremultiply, imageByPremultiplyingAlpha, "Multiplies the colours by alpha.")
-VL_ALPHA_FILTER(VLUnpremultiply, imageByUnpremultiplyingAlpha, "Divides the colours by alpha.")
+VL_ALPHA_FILTER(VLPremultiply, inputImage->imageByPremultiplyingAlpha(), "Multiplies the colours by alpha.")
+VL_ALPHA_FILTER(VLUnpremultiply, dividedByAlpha(inputImage), "Divides the colours by alpha.")
 
 }  // namespace

@@ -453,6 +453,14 @@ TEST(Destination, BlendsWithItsPreviousPixels) {
     EXPECT_EQ(pixel(p, 1, 1), Bytes(4, 0));
     EXPECT_TRUE(d->blendKernel());
   }
+  // An opaque image that becomes translucent is stored unpremultiplied, as the destination asks.
+  Pixels p(1, 1, kVLFormatRGBA8);
+  const auto d = VLRenderDestination::withBitmapData(p.bytes.data(), 1, 1, p.rowBytes, p.format);
+  d->setAlphaMode(VLRenderDestination::Unpremultiplied);
+  context->startTaskToRender(VLImage::withColorR(1, 1, 1, 0.5), d)->waitUntilCompleted();
+  d->setBlendKernel(VLBlendKernel::sourceIn());
+  context->startTaskToRender(VLImage::redImage(), d)->waitUntilCompleted();
+  EXPECT_EQ(pixel(p, 0, 0), (Bytes{255, 0, 0, 128}));
 }
 
 // Kernels that return a colour for a transparent foreground, too, must not change pixels beside the rectangle.

@@ -67,6 +67,9 @@ TEST(Images, FadeOnceWhenTheyAreReducedWhileDecoding) {
   const Pixels p = Pixels(207, 156, kVLFormatRGBAf).render(context(), fitted);
   EXPECT_NEAR(p.at<float>(206, 50)[3], 0.8, 0.002);
   EXPECT_NEAR(p.at<float>(50, 0)[3], 0.6, 0.002);
+  // A crop to the frame of a moved photo cuts nothing off.
+  const auto moved = photo->imageByApplyingTransform({1, 0, 0, 1, 0.5, 0})->imageByCroppingToRect({0.5, 0, 517, 389});
+  EXPECT_NEAR(Pixels(1, 1, kVLFormatRGBAf).render(context(), moved, {0, 50}).at<float>(0, 0)[3], 0.5, 0.002);
 }
 
 // A service renders each photo once, so the next photo must be able to reuse the memory.

@@ -50,6 +50,10 @@ TEST(ClampedImages, KeepFullAlphaWhenCroppedBeforeAProcessor) {
   const auto found =
       differences(rendered(Renderer::GPU, copiedByProcessor(face)->imageByClampingToExtent(), place), expected);
   EXPECT_EQ(found.count, 0) << found.first;
+  // Clamped to its partly covered column, the face shows no rows that were cropped away.
+  const Picture column = rendered(Renderer::GPU, face->imageByClampingToRect({40, 20, 1, 90}), place);
+  EXPECT_GT(column.at(40, 50).w, 0);
+  EXPECT_EQ(column.at(40, 25).w, 0);
 }
 
 // Inside the extent of the warped image, clamping before the warp must change nothing.

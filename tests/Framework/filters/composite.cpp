@@ -3,6 +3,7 @@
 
 #include "Velorin/VLBlendKernel.h"
 #include "Velorin/VLColor.h"
+#include "Velorin/VLColorKernel.h"
 #include "Velorin/VLFilter.h"
 #include "support/pictures.h"
 #include "support/pixels.h"
@@ -179,7 +180,8 @@ TEST(Compositing, AddingBlackChangesNoByte) {
     }
 }
 
-// For example, a light leak is added to a photo. Later filters must treat the sum as an opaque image.
+// For example, a light leak is added to a photo. Later filters must treat the sum as an opaque image. The blend
+// kernel's sum has an alpha of 2 instead, by which it can be divided.
 TEST(Compositing, SumsOfOpaqueImagesAreOpaque) {
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   const auto gray = [](double v) {
@@ -187,13 +189,20 @@ TEST(Compositing, SumsOfOpaqueImagesAreOpaque) {
         ->imageByCroppingToRect({0, 0, 4, 4});
   };
   const auto white = VLImage::whiteImage();
+  const auto blended = VLBlendKernel::componentAdd()->applyWithForeground(gray(200), gray(100));
+  const auto mean =
+      VLColorKernel::kernelWithString("kernel vec4 mean(__sample s) { return vec4(unpremultiply(s).rgb, 1.0); }");
   for (const char* name : {"VLAdditionCompositing", "VLPlusLighterCompositing"}) {
     const auto sum = gray(200)->imageByApplyingFilter(name, {{kVLInputBackgroundImageKey, gray(100)}});
     const auto laid = [&](const char* how) {
       return sum->imageByApplyingFilter(how, {{kVLInputBackgroundImageKey, white}});
     };
     const std::tuple<const char*, Ref<VLImage>, int> cases[]{
+        {"mean", mean->applyWithExtent(blended->extent(), {blended}), 160},
+        {"divided", blended->imageByApplyingFilter("VLUnpremultiply"), 160},
+        {"blended", blended, 219},
         {"itself", sum, 219},
+        {"turned", sum->imageByApplyingTransform({0.8, 0.6, -0.6, 0.8, 1, -1}), 219},
         {"blurred", sum->imageByClampingToExtent()->imageByApplyingFilter("VLBoxBlur"), 219},
         {"over white", sum->imageByCompositingOverImage(white), 219},
         {"inverted", sum->imageByApplyingFilter("VLColorInvert"), 148},

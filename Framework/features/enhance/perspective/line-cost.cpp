@@ -114,7 +114,7 @@ double LineCost::computeConfidence(const Solution& solution, vec3 angles) const 
 
 // A few lines don't prove that the camera was tilted, because some rotation always suits them: in landscapes and
 // portraits, these may be shores and clouds, trunks and people, or grass that leans in the wind. A facade
-// photographed from far aside was meant to look so.
+// photographed from far aside is meant to look so.
 bool LineCost::isConvincing(const Solution& solution, double confidence) const {
   constexpr double kLeastConfidence = 0.5, kMostYaw = 16 * kDegree, kMostRoll = 10 * kDegree;
   constexpr size_t kFewestUprightLines = 8;  // house fronts have more, most landscapes and portraits fewer

@@ -41,10 +41,10 @@ void PairJudge::settle(EyePair& pair, const PupilRepair& another) const {
   }
   const bool isFace = pair.places[0] && pair.places[1];
   const LXPoint across = isFace ? HullEngine::unit(*pair.places[1] - *pair.places[0]) : LXPoint{1, 0};
-  std::array<bool, 2> areRed = redPupilsOf(discs, across);
+  std::array<bool, 2> areRed = redPupilsOf(discs, across, pair.meant.has_value());
   if (pair.pointedAt || pair.meant)
     for (const size_t side : {0, 1})
-      areRed[side] = pair.meant.value_or(side) == side && (areRed[side] || isRedPupil(discs[side], across, isFace));
+      areRed[side] = pair.meant.value_or(side) == side && (areRed[side] || isRedPupil(discs[side], across));
 
   for (const size_t side : {0, 1}) {
     Ref<BWObject>& repair = pair.repairs[side];

@@ -8,6 +8,7 @@ namespace {
 // The thresholds are log odds. Of the healthy faces to which these were fitted, none has more than 2.4 in one eye, and
 // none more than -0.1 in both together.
 constexpr double kRedByItself = 2.6, kRedTogether = 1;
+constexpr double kRedIfPointedAt = 1;              // healthy eyes beside a plainly black pupil have 0.9 at most
 constexpr double kMayBeRed = -0.5, kBlack = -1.5;  // thresholds for the less red eye
 
 // Lowers the odds of discs off the eye's centre. Vertical distances cost more, as lids open less far than the corners
@@ -27,17 +28,15 @@ RedDisc pupilOf(const Bitmap& eye) {
   return eye ? redDiscNear(eye, kMiddle, kReach) : RedDisc{};
 }
 
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across) {
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>& discs, LXPoint across, bool isPointedAt) {
   const double left = logOddsOf(discs[0], across), right = logOddsOf(discs[1], across);
   const auto [other, redder] = std::minmax(left, right);
   if (other > kMayBeRed && left + right > kRedTogether) return {true, true};
-  if (other <= kBlack && redder >= kRedByItself) return {left > right, right > left};
+  if (other <= kBlack && redder >= (isPointedAt ? kRedIfPointedAt : kRedByItself)) return {left > right, right > left};
   return {};
 }
 
-bool isRedPupil(const RedDisc& disc, LXPoint across, bool isInFace) {
-  return logOddsOf(disc, across) > (isInFace ? kRedTogether : kRedByItself);
-}
+bool isRedPupil(const RedDisc& disc, LXPoint across) { return logOddsOf(disc, across) > kRedByItself; }
 
 bool covers(const Change& change, const RedDisc& disc) {
   // The largest shares of the pupil's pixels that are still red, and of the changed pixels that lie beside the pupil.

@@ -10,11 +10,11 @@ namespace VL::RedEye::Pairs {
 RedDisc pupilOf(const Bitmap& eye);
 
 // Which of a face's eyes are red: both, or one beside a plainly black pupil. Neither where that is in doubt. `across`
-// is the unit vector from one eye to the other.
-std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across);
-// Whether an eye that the user points at is red. The other eye doesn't count, because it may be repaired already. An
-// eye outside any known face must be redder.
-bool isRedPupil(const RedDisc&, LXPoint across, bool isInFace);
+// is the unit vector from one eye to the other. If the user points at an eye, one may be less red than otherwise,
+// because the other may be black from an earlier repair.
+std::array<bool, 2> redPupilsOf(const std::array<RedDisc, 2>&, LXPoint across, bool isPointedAt = false);
+// Whether a single eye is red, without comparing it to the other one.
+bool isRedPupil(const RedDisc&, LXPoint across);
 
 // Whether a repair leaves hardly any red in a pupil, and changes hardly anything beside it.
 bool covers(const Change&, const RedDisc&);

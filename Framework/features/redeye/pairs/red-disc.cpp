@@ -125,8 +125,7 @@ Bitmap withoutOtherRed(const Bitmap& plane, double level, LXPoint center, double
   return without;
 }
 
-// Returns the pixels in and around the disc that are about as red as its reddest part. The rim of glasses may divide
-// them. If they spread farther than any pupil, as over a red lid, returns only those of the disc and its soft edge.
+// Returns the pupil's pixels: those in and around the disc that are about as red as its reddest part.
 Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
   constexpr double kEdge = 1.5, kReddest = 0.25;
   std::vector<uint8_t> samples;
@@ -140,6 +139,8 @@ Points pixelsOfPupil(const Bitmap& plane, double beyond, const RedDisc& disc) {
     join(pupil, std::move(others));
     return pupil;
   };
+  // The rim of glasses may divide a pupil, so that the disc is only a part of it. But red that spreads farther than any
+  // pupil is that of a lid, for example: then only the disc and its soft edge count.
   const Points whole = pupilWithin(2 * kMostRadius);
   const LXPoint middle = HullEngine::meanOf(whole);
   const bool isPupil = std::ranges::all_of(whole, [&](LXPoint p) { return length(p - middle) <= kMostRadius; });

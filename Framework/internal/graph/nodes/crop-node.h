@@ -17,7 +17,7 @@ class CropNode final : public RectNode<Type::CropNode> {
  public:
   static Ref<Node> append_to_tree(Ref<Node> child, const LXRect&, bool allow_reorder);
   // The rectangle with those sides moved outwards that cut nothing off the picture. The picture's own edge pixels have
-  // their partial coverage already, and must not fade again.
+  // their partial coverage already: a moved photo whose edge alpha is 0.5 would get 0.25.
   static LXRect cutting(const LXRect&, const LXRect& picture);
 
   CropNode(Ref<Node> child, const LXRect& rect, PixelSpread spread = {})
