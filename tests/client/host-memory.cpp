@@ -185,7 +185,7 @@ TEST(Application, DistinguishesLackOfMemoryFromDamageForManyPhotos) {
     getrlimit(RLIMIT_DATA, &tight);
     uint64_t pages = 0;
     std::ifstream statm("/proc/self/statm");
-    for (int i = 0; i < 6; i++) statm >> pages;  // the last are those of data
+    for (int i = 0; i < 6; i++) statm >> pages;  // the sixth number is the size of the data
     tight.rlim_cur = pages * static_cast<rlim_t>(getpagesize()) + (100 << 20);
     setrlimit(RLIMIT_DATA, &tight);
     std::atomic<int> read = 0;

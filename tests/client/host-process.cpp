@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 TEST(Application, MayEndDuringTheFirstRenderOfAnotherThread) {
   for (const auto delay : {5ms, 20ms, 40ms, 70ms, 110ms, 200ms}) {
     const auto end = [delay] {
-      std::atexit([] { std::this_thread::sleep_for(100ms); });  // after the compiler has ended
+      std::atexit([] { std::this_thread::sleep_for(100ms); });  // runs after the compiler was stopped
       std::thread([] { pixelsOf(blurredSquare(), kAll, VLContext::context()); }).detach();
       std::this_thread::sleep_for(delay);
     };

@@ -69,7 +69,7 @@ TEST(Installation, HasFoldersForFiltersAndPlugIns) {
   installCode(CODE_OF_Plugged, "Graphics/Code.plugin/Code.so");
 
   const LogCapture log;
-  EXPECT_EQ(VLFilter::localizedNameForFilterName("Bundled"), "All Red");  // before anything has loaded it
+  EXPECT_EQ(VLFilter::localizedNameForFilterName("Bundled"), "All Red");  // before the bundle is loaded
   VLPlugIn::loadNonExecutablePlugIns();
   VLPlugIn::loadPlugInAllowExecutableCode(BWURL::fileURLWithPath(std::string(folder) + "/Graphics/Code.plugin"), true);
   for (const char* name : {"Bundled", "Plugged"}) {

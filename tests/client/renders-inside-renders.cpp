@@ -55,7 +55,7 @@ TEST(InsideARender, ItsContextRefusesAndOthersWork) {
                   std::string::npos);
         context->clearCaches();
         EXPECT_FALSE(errorOfRender(*VLContext::context(), provided([] {})));
-        // The same if the render of another context is in between.
+        // The context also refuses if the render of another context is in between.
         errorOfRender(*VLContext::context(), picture([&] { EXPECT_TRUE(errorOfRender(*context, provided([] {}))); }));
       });
       EXPECT_EQ(pixelsOf(image, kAll, context)[9], (Pixel{255, 255, 255, 255}));

@@ -21,7 +21,7 @@ TEST(SharedInput, IsSampledAsEachReaderRequests) {
       const struct {
         const char* name;
         Ref<VLImage> image;
-        float second;  // pixel
+        float second;  // the value of the second pixel
       } readers[] = {{"plain", image, 1},
                      {"between", shifted(image), 0.75},
                      {"nearest", shifted(image->imageBySamplingNearest()), 1}};

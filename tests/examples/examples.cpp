@@ -1,4 +1,4 @@
-// Every example runs as its first lines say, on small pictures, and what it wrote is looked at.
+// Runs every example as its first lines say, on small images, and checks the files that it writes.
 #include <sys/stat.h>
 
 #include <set>
@@ -73,7 +73,7 @@ class Example : public testing::Test {
     EXPECT_TRUE(VLContext::_singletonContext()->writePNGRepresentationOfImage(
         image, BWURL::fileURLWithPath(folder / file), kVLFormatRGBA8, LXColorSpaceCreateWithName(kLXColorSpaceSRGB)));
   }
-  // For examples that draw without an input image.
+  // Expects a drawing of many colours, for examples without an input image.
   void expectDrawing(const std::string& file, int width, int height) const {
     const Photo drawing = written(file);
     EXPECT_EQ(drawing.width, width);

@@ -27,7 +27,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                     {{"inputDisparityImage", noise},
                                                      {"inputMatteImage", noise},
                                                      {"inputAuxDataMetadata", withRenderingParameters(nullptr, blob)}});
-  // Only some are rendered, because that takes as long as making hundreds of recipes.
+  // Renders only some portraits, because a render takes as long as making hundreds of recipes.
   if (std::accumulate(data, data + size, 0u) % 128 == 0) renderSmall(blurred, kAll);
   return 0;
 }

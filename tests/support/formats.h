@@ -67,7 +67,7 @@ struct Samples {
           const float number = float(bits >> 8) * 0x1p-24f;
           if (VL::format_is_full_float(format)) bits = std::bit_cast<uint32_t>(number);
           if (VL::format_is_half_float(format)) bits = PixwayHalfFromFloat(number);
-          if (format == VL::kVLFormatARGB10WideGamut) bits = uint32_t(384 + 510 * number) << 6;  // from 0 to 1
+          if (format == VL::kVLFormatARGB10WideGamut) bits = uint32_t(384 + 510 * number) << 6;  // values from 0 to 1
           bits &= ~0u << unusedBits();
           std::memcpy(p.base + y * p.rowBytes + i, &bits, size());
         }

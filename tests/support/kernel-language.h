@@ -150,7 +150,7 @@ inline constexpr struct LanguageCase {
      {2, 1, 3, 0}},
     // A sum's colours are divided by all of its alpha, which gives their mean.
     {"kernel vec4 f(__sample s) { return unpremultiply(s + s); }", {0.25f, 0.5f, 0.75f, 2}},
-    // What is clear has no colour, whatever it was.
+    // Transparent pixels have no colour, even if their components are infinite or NaN.
     {"kernel vec4 f(__sample s) {\n"
      "  float o = s.r - 0.25;\n"
      "  return unpremultiply(vec4(s.a / o, -s.a / o, o / o, o));\n}",

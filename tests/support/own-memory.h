@@ -60,7 +60,7 @@ inline Ref<VLImage> imageOver(const Memory& m, Kind kind, VL::PixelFormat format
   return VLImage::imageWithBitmapData(BWData::withBytesNoCopy(p.base + part.first, p.rowBytes * p.height - part.first),
                                       p.rowBytes, {double(part.width), double(part.height)}, format);
 }
-// The same as an LXImage, which locks the memory while it is read.
+// Like `over`, but returns the image of an LXImage, which locks the memory while it is read.
 inline Ref<VLImage> drawingOver(const Memory& m, Kind kind, VL::PixelFormat format, const Part& part) {
   if (m.planes.empty()) return nullptr;
   if (kind != Kind::Bitmap) return VLImage::imageWithLXImage(LXImageCreateFromPlexa(m.surface()));

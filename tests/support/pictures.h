@@ -35,7 +35,7 @@ enum class Renderer { GPU, Software };
 inline constexpr Renderer kRenderers[] = {Renderer::GPU, Renderer::Software};
 inline const char* nameOf(Renderer r) { return r == Renderer::GPU ? "on the GPU" : "in software"; }
 
-// Without colour matching, so that numbers stay what they are.
+// Renders without colour matching, so that values don't change.
 inline Ref<Context> plainContext(Renderer renderer, PixelFormat working = VL::kVLFormatRGBAh) {
   ContextOptions options;
   options.workingFormat = working;

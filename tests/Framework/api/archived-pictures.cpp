@@ -49,7 +49,7 @@ TEST(Archives, HoldPixels) {
   const auto described = image->imageBySettingProperties(BWDictionary::of({{kLXImagePropertyOrientation, 6}}));
   const auto back = as<VLImage>(bwUnarchivedObject(allowed, *bwArchivedData(described)));
   EXPECT_FALSE((*back->properties())[kLXImagePropertyOrientation]);
-  EXPECT_LT(archive->length(), 4 * 4 / 3 * kWidth * kHeight + 3000);  // as text
+  EXPECT_LT(archive->length(), 4 * 4 / 3 * kWidth * kHeight + 3000);  // as Base64 text
   // An sRGB profile isn't equal to the named space, but its values are. Those of Display P3 need floats.
   for (const auto& [primaries, areBytes] : {std::pair{1, true}, {12, false}}) {
     auto tagged = description();

@@ -39,7 +39,7 @@ struct Installation : TestFolder {
     fs::create_hard_link(self, path / "client", otherDisk);
     if (otherDisk) fs::copy_file(self, path / "client");
     for (const auto& file : fs::directory_iterator(self.parent_path() / "../lib"))
-      if (file.path().filename() != "common_archive_bin.quarnlib")  // or nothing would be compiled
+      if (file.path().filename() != "common_archive_bin.quarnlib")  // this one would leave nothing to compile
         fs::create_symlink(file.path(), path / file.path().filename());
   }
   void damage(const std::string& name) const {
@@ -88,7 +88,7 @@ bool startsWithoutCompiling(const Installation& product) {
 TEST(Archives, ASecondStartCompilesNothing) {
   const Installation product;
   EXPECT_FALSE(startsWithoutCompiling(product));
-  ASSERT_TRUE(product.start(kHarvest + " VL_BIN_ARCHIVE_SERIALIZATION_DELAY=100000").rendered);  // written at the end
+  ASSERT_TRUE(product.start(kHarvest + " VL_BIN_ARCHIVE_SERIALIZATION_DELAY=100000").rendered);  // written at exit
   EXPECT_TRUE(startsWithoutCompiling(product));
 }
 

@@ -179,7 +179,7 @@ TEST_P(AuxiliaryFiles, HaveAGainMapOnlyForBrightImages) {
   const auto mapFor = [&](const Ref<VLImage>& standard, const Ref<VLImage>& bright) {
     const auto file =
         jpeg({{kVLImageRepresentationHDRImage, bright}, {kVLImageRepresentationDepthImage, level(2)}}, standard);
-    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryDepth), 2, 0.01);  // with a map and without
+    EXPECT_NEAR(valueIn(file, kVLImageAuxiliaryDepth), 2, 0.01);  // files have depth with and without a gain map
     return info(file, kLXImageAuxiliaryDataTypeISOGainMap);
   };
   constexpr const char *kLeast = "HDRToneMap:ChannelMetadata[0].GainMapMin",

@@ -326,7 +326,7 @@ TEST(ClientKernels, ThatWriteTheirPixelsRunOnTheDevice) {
   EXPECT_FALSE(VLKernel::kernelWithString("kernel void idle(__sample s) {}"));
 }
 
-// Tries both forms of programs.
+// Tests a stitched program, and one from generated source.
 TEST(ClientKernels, ReadOneImageInBothPrecisions) {
   const auto kernel = VLColorKernel::kernelWithString("kernel vec4 f(__hsample a, __sample b) { return a + b; }");
   const auto given = source();
@@ -417,7 +417,7 @@ TEST(ClientKernels, TakeArgumentsOfEveryKind) {
        "[[stitchable]] float4 f(velorin::sampler s) { return s.sample(s.coord() + float2(1, 2)); }",
        {},
        [](int x, int y) { return colorAt(x + 1, y + 2); }},
-      // Four pixels at once.
+      // Kernels that write four pixels at once.
       {nullptr,
        "[[stitchable]] void f(velorin::sampler s, velorin::group::destination d) {\n"
        "  auto at = [&](float x, float y) { return s.sample(s.transform(d.coord() + float2(x, y))); };\n"
@@ -645,7 +645,7 @@ TEST(ClientKernels, ComeFromLibraryFiles) {
   const auto good = options(0.5, BWArray::of(1, 0.5, 0));
   const auto constants = BWDictionary::of({{"gain", 0.5}, {"tint", BWArray::of(1, 0.5, 0)}});
   const auto scaled = VLColorKernel::kernelWithFunctionNameConstants("scaled", data, constants);
-  constants->set("gain", 7);  // too late
+  constants->set("gain", 7);  // doesn't change the kernel, which has a copy
   for (const char* line : {"\n    quarn", "\n    constants: (gain = 0.5, tint = "})
     EXPECT_NE(scaled->debugDescription().find(line), std::string::npos) << scaled->debugDescription();
   expectEverywhere(

@@ -414,7 +414,7 @@ TEST_P(ColorProfiles, FilesInHDRSpacesStoreTheHeadroomOfAComposite) {
   }
 }
 
-// Neither is the headroom after an application's kernel.
+// The headroom isn't known after an application's kernel, so it must be measured.
 TEST_P(ColorProfiles, FilesInHDRSpacesStoreTheHeadroomOfABrightenedVideo) {
   const auto pq = LXColorSpaceCreateWithName(kLXColorSpaceITUR_2100_PQ);
   const auto film = floatPixels(8, 8, [](size_t, size_t) {

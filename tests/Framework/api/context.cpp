@@ -22,7 +22,7 @@ namespace {
 
 const Ref<BWNull>& null = BWNull::null();
 Ref<LXColorSpace> named(const char* name) { return LXColorSpaceCreateWithName(name); }
-// Without colour matching on the way in or out.
+// Options that turn colour matching off.
 const Ref<BWDictionary> asTheyAre = {{kVLImageColorSpace, Ref<BWObject>(null)}};
 
 TEST(Context, TakesOptionsAndSettings) {
@@ -518,7 +518,7 @@ TEST(Destination, IsBlendedAsFarAsTheKernelsExtentReaches) {
 }
 
 TEST(Destination, DithersBetweenItsSteps) {
-  // Black and white in turns, in place of noise.
+  // Replaces the noise for dithering with alternating black and white columns.
   VLFilter::registerFilterName("VLRandomGenerator", [](std::string_view) -> Ref<VLFilter> {
     class Noise : public VLFilter {
       Ref<VLImage> output() override {

@@ -670,7 +670,7 @@ Ref<VLImage> marked(const Ref<VLImage>& image, LXPoint at, int orientation) {
   return image->imageBySettingProperties(properties);
 }
 
-class Marks : public testing::Test {
+class MetadataPositions : public testing::Test {
  protected:
   Ref<BWData> written(const Ref<VLImage>& image) const {
     return context->PNGRepresentationOfImage(image, kVLFormatRGBA8, sRGB);
@@ -682,7 +682,7 @@ class Marks : public testing::Test {
       VLImage::redImage()->imageByCroppingToRect({4, 20, 8, 6})->imageByCompositingOverImage(green);
 };
 
-TEST_F(Marks, StayOnTheirFacesWhenTheImageIsRotated) {
+TEST_F(MetadataPositions, StayOnTheirFacesWhenTheImageIsRotated) {
   for (int stored = 1; stored <= 8; stored++) {
     const auto file = written(marked(picture, {0.2, 7 / 30.0}, stored));
     const auto upright = VLImage::imageWithData(file, {{kVLImageApplyOrientationProperty, true}});
@@ -699,21 +699,22 @@ TEST_F(Marks, StayOnTheirFacesWhenTheImageIsRotated) {
         EXPECT_NEAR(as.told.y, as.seen.y, 1e-3);
       }
     }
-    // An application's own marks are positions in the image that it passes.
+    // Face regions that an application sets are positions in the image that it passes.
     SCOPED_TRACE(stored);
     const Places made = marksIn(written(upright)), own = marksIn(written(marked(upright, made.seen, 0)));
     EXPECT_NEAR(made.told.x, made.seen.x, 1e-3);
     EXPECT_NEAR(made.told.y, made.seen.y, 1e-3);
     EXPECT_NEAR(own.told.x, own.seen.x, 1e-3);
     EXPECT_NEAR(own.told.y, own.seen.y, 1e-3);
-    // Marks are omitted if the image was mirrored afterwards.
+    // They are omitted if the image is mirrored afterwards.
     const LXPoint elsewhere{0.4, 0.4};
     EXPECT_EQ(marksIn(written(marked(upright, elsewhere, 0)->imageByApplyingOrientation(2))).told.x, -1);
   }
 }
 
-// The page may be as large as the photo.
-TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
+// A face has another position on a page than in the photo, even if both are equally large. A patch on the photo moves
+// no face.
+TEST_F(MetadataPositions, AreLeftOutOfAPageAndStayUnderAPatch) {
   const LXPoint at{0.2, 7 / 30.0};
   const auto ofFile = VLImage::imageWithData(written(marked(picture, at, 1))), ofProgram = marked(green, at, 0);
   for (const auto& photo : {ofFile, ofProgram}) {
@@ -727,8 +728,8 @@ TEST_F(Marks, AreLeftOutOfAPageAndStayUnderAPatch) {
   }
 }
 
-// A warp's kernel doesn't tell where it moves the marks.
-TEST_F(Marks, AreOmittedFromWarpedImagesButKeptWithLargeRegionsOfInterest) {
+// A warp's kernel doesn't tell where it moves a face.
+TEST_F(MetadataPositions, AreOmittedFromWarpedImagesButKeptWithLargeRegionsOfInterest) {
   const LXPoint at{0.2, 7 / 30.0}, middle{20, 15};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)))->imageByApplyingOrientation(3);
   const LXRect all = photo->extent();
@@ -767,7 +768,7 @@ TEST_F(Marks, AreOmittedFromWarpedImagesButKeptWithLargeRegionsOfInterest) {
   for (const auto& c : cases) EXPECT_NEAR(marksIn(written(c.image)).told.x, c.x, 1e-3) << &c - cases;
 }
 
-TEST_F(Marks, AreKeptInScaledAndBlurredPhotosButOmittedFromCrops) {
+TEST_F(MetadataPositions, AreKeptInScaledAndBlurredPhotosButOmittedFromCrops) {
   const LXPoint at{0.2, 7 / 30.0};
   const auto photo = VLImage::imageWithData(written(marked(picture, at, 1)));
   for (const char* filter : {"VLLanczosScaleTransform", "VLBicubicScaleTransform"})
@@ -786,7 +787,7 @@ TEST_F(Marks, AreKeptInScaledAndBlurredPhotosButOmittedFromCrops) {
 }
 
 // These are GeoTIFF tie points. A wrong position would be worse than none.
-TEST_F(Marks, OfMapsAreLeftOutOfPartsAndSmallerCopies) {
+TEST_F(MetadataPositions, OfMapsAreLeftOutOfPartsAndSmallerCopies) {
   constexpr uint16_t kTiePoints = 0x8482;
   const auto record = make<LXFileRecord>();
   record->width = 40, record->height = 30;
@@ -827,7 +828,7 @@ TEST_P(Drawing, KeepsTheDepthAndColorsOfTheBitmap) {
                                                          .bitsPerPixel = c.pixelBits,
                                                          .colorSpace = c.space,
                                                          .bitmapInfo = c.info});
-    // So wide that it is rendered while it is drawn.
+    // This image is so wide that it is rendered only while it is drawn.
     const auto image = floatPixels(5000, 4, [&](size_t, size_t) { return RGBA{c.value, c.value, c.value, 1}; });
     VLContext::contextWithLXContext(drawing, {{kVLContextUseSoftwareRenderer, GetParam() ? 2 : 0}})
         ->drawImage(image.image({{kVLImageColorSpace, linear}}), {0, 0, 50, 4}, {0, 0, 5000, 4});

@@ -43,7 +43,7 @@ TEST(FilterGenerator, MakesAFilterOfOthers) {
   filter->setValue(-2, "inputAmount");
   expectNegative(filter, 0.25f);
   expectNegative(as<VLFilter>(filter->copy()), 0.25f);
-  expectNegative(generator->filter(), 0.5f);  // as it was
+  expectNegative(generator->filter(), 0.5f);  // a new filter has the old amount
 
   const auto expectCalled = [](const char* name) {
     EXPECT_EQ(VLFilter::localizedNameForFilterName("Negative"), name);
@@ -159,7 +159,7 @@ TEST(FilterGenerator, KeepsInputsWithoutASingleValue) {
   };
   EXPECT_NE(rendered(plain), rendered(changed));
   EXPECT_EQ(rendered(archivedAndBack(generator)->filter()), rendered(plain));
-  EXPECT_EQ(archivedAndBack(generator)->filter()->inputKeys(), plain->inputKeys());  // in that order
+  EXPECT_EQ(archivedAndBack(generator)->filter()->inputKeys(), plain->inputKeys());  // in the same order
   for (const auto& filter : {plain, changed})
     for (const auto& back :
          {archivedAndBack(filter), archivedAndBack(as<VLFilter>(filter->copy())), throughAGenerator(filter)})

@@ -21,7 +21,7 @@ TEST(BothRenderers, ReadEveryFormat) {
       const Memory source(kind, format, 37, 19);
       const auto image = source.image();
       if (!image) return false;
-      // Also between its pixels, beyond its edges, and a part of it.
+      // The whole image, an enlarged one that is sampled between pixels, and a corner of a clamped one.
       for (const auto& shown : {image, image->imageByApplyingTransform({1.25, 0, 0, 1.5, 2.25, 1.5}),
                                 image->imageByClampingToExtent()->imageByApplyingTransform({1, 0, 0, 1, -27, -13})}) {
         Memory got(Kind::Bitmap, VL::kVLFormatRGBAf, 52, 32), want(Kind::Bitmap, VL::kVLFormatRGBAf, 52, 32);

@@ -24,7 +24,7 @@ bool describes(const Ref<VLContext>& c, const char* text) { return c->descriptio
 Ref<VLContext> exactContext(const Ref<BWDictionary>& more = nullptr) {
   return VLContext::contextWithOptions(exactOptions(more));
 }
-// In a pass of its own.
+// Halves the colours, in a pass of its own.
 Ref<VLImage> halved(const Ref<VLImage>& image) {
   return image->_imageByApplyingColorMatrixRed({0.5, 0, 0}, {0, 0.5, 0}, {0, 0, 0.5}, {})
       ->_imageByRenderingToIntermediate();

@@ -173,7 +173,7 @@ TEST(Images, FromFilesAreDecodedAsSmallAsTheyAreDrawn) {
   const struct {
     const char* what;
     LXAffineTransform transform;
-    bool reads;  // fewer pixels
+    bool reads;  // whether fewer pixels are decoded
     bool rough = false;
     LXAffineTransform before = {}, after = {1, 0, 0, 1, 2, 1};
   } cases[] = {{"small", {0.06, 0, 0, 0.06, 3.25, 0.5}, true},
@@ -551,7 +551,7 @@ TEST(RowReader, HoldsPlainPixels) {
   EXPECT_EQ(VLImageRowReader::forImage(image, 6, sRGB(), context())->height(), 4u);
   EXPECT_EQ(VLImageRowReader::forImage(image, 600, sRGB(), context())->height(), kHeight);
   EXPECT_FALSE(VLImageRowReader::forImage(VLImage::redImage(), 6, sRGB(), context()));
-  // No longer than asked, wherever the image lies, and full up to the edge.
+  // The longer side has the requested length, wherever the image lies, and edge pixels are opaque.
   const auto red = VLImage::redImage()->imageByCroppingToRect({-10, 5, 400, 100});
   const auto small = VLImageRowReader::forImage(red, 50, sRGB(), context());
   ASSERT_EQ(small->width(), 50u);

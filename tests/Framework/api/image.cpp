@@ -229,7 +229,7 @@ TEST(Image, OptionsSayHowASourceIsRead) {
       turned->properties()->isEqual(*BWDictionary::of({{"Artist", "A"}, {"nested", BWDictionary::of({{"x", 1}})}})));
   EXPECT_TRUE(with({{kVLImageProperties, properties}})->properties()->isEqual(*properties));
 
-  // Flags are set by `true` alone.
+  // Some flags only accept `true`, others also 1.
   EXPECT_TRUE(LXRectIsInfinite(with({{kVLImageClampToEdge, true}})->extent()));
   EXPECT_FALSE(LXRectIsInfinite(with({{kVLImageClampToEdge, 1}})->extent()));
   EXPECT_TRUE(with({{kVLImageAlphaOne, 1}})->isOpaque());

@@ -325,8 +325,8 @@ TEST(BlendKernel, OnlySumsCanExceedAnAlphaOfOne) {
   }
 }
 
-// Blends either keep or remove the other image there. This holds outside and inside the transparent image, also for
-// negative and infinite colours.
+// Where one image is transparent, blends either keep or remove the other one. This holds outside and inside the first
+// image's extent, also for negative and infinite colours.
 struct BlendsOfBrightColors : testing::TestWithParam<float> {};
 INSTANTIATE_TEST_SUITE_P(, BlendsOfBrightColors, testing::Values(2.5f, INFINITY));
 

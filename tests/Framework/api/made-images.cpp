@@ -275,7 +275,7 @@ TEST(Accumulator, KeepsMasksTheSameInAllWorkingSpaces) {
   const auto mask = VLImage::imageWithBitmapData(BWData::withBytes(quarter, sizeof quarter), sizeof quarter, {1, 1},
                                                  kVLFormatRGBAf, {{kVLImageColorSpace, BWNull::null()}});
   const auto quarterKernel = VLColorKernel::kernelWithString("kernel vec4 f() { return vec4(vec3(0.25), 1.0); }");
-  constexpr double kQuarterLight = 0.0509, kHalfLight = 0.214;  // of these values in sRGB
+  constexpr double kQuarterLight = 0.0509, kHalfLight = 0.214;  // linear light of 0.25 and 0.5 in sRGB
   for (const bool linear : {false, true}) {
     const auto space = LXColorSpaceCreateWithName(linear ? kLXColorSpaceLinearSRGB : kLXColorSpaceSRGB);
     const auto context = VLContext::contextWithOptions({{kVLContextWorkingColorSpace, space}});

@@ -16,7 +16,7 @@
 namespace {
 
 struct Mistake {
-  const char* message;  // part of its one line
+  const char* message;  // a part of the only line that is logged
   std::function<void()> make;
 };
 

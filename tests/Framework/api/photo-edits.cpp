@@ -179,7 +179,7 @@ TEST(StoredFilter, APhotoHasEachPropertyOnce) {
     }
     for (const auto& filters :
          {VLFilter::filterArrayFromSerializedXMP(xmp, photo),
-          VLFilter::filterArrayFromSerializedXMP(xmp, {0, 0, 200, 100}),  // in the same pixels
+          VLFilter::filterArrayFromSerializedXMP(xmp, {0, 0, 200, 100}),  // another extent doesn't scale the crops
           VLFilter::_filterArrayFromImageMetadata(VLFilter::_imageMetadataFromFilters(c.filters, photo), photo)}) {
       std::string back;
       for (const auto& f : filters) back += f->valueForKey(f->inputKeys().back())->description() + " ";

@@ -258,7 +258,7 @@ TEST(Images, MayBeInfiniteOrEmpty) {
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, waves()->imageByClampingToExtent(), far), far,
       [](double, double) { return pixelOf(0, double(kHeight) - 1); }, 2e-3);
-  // So is a transparent one that was made opaque.
+  // A clamped image is also infinite if its transparent pixels are made opaque, which turns them black.
   const auto black = waves()->imageByClampingToRect({-9, -9, 20, 20})->imageBySettingAlphaOneInExtent(LXRectInfinite);
   expectPicture(
       Pixels(9, 5, kVLFormatRGBAf).render(context, black->imageByInsertingIntermediate(), {-99, -99}), {-99, -99},

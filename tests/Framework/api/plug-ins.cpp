@@ -80,7 +80,7 @@ TEST(PlugIn, MakesFiltersOfKernelFiles) {
   const auto names = VLFilter::filterNamesInCategory(kVLCategoryStylize);
   EXPECT_EQ(std::count(names.begin(), names.end(), "TestFade"), 1);
   EXPECT_EQ(VLFilter::localizedNameForFilterName("TestFade"), "Home-made");
-  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("TestFade"), "TestFade");  // it has none
+  EXPECT_EQ(VLFilter::localizedDescriptionForFilterName("TestFade"), "TestFade");  // a filter without a description
   VLFilter::unregisterFilterName("TestFade");
 
   const LogCapture log;

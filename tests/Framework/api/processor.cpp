@@ -17,7 +17,7 @@
 
 namespace {
 
-// Each pixel from the one `shift` to its left.
+// Moves the image to the right by `shift` pixels.
 class Shift final : public VLImageProcessorKernel {
   VL_PROCESSOR(Shift)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }
@@ -173,7 +173,7 @@ TEST(Processor, MayReadSeveralPartsOfAnotherThatDoesSo) {
                     [](int x, int y) { return VL::testColor((x + 50) % 64, y); });
 }
 
-// The sum of all inputs.
+// Adds all inputs up.
 class Total final : public VLImageProcessorKernel {
   VL_PROCESSOR(Total)
   VLFormat formatForInputAtIndex(int, const Ref<BWDictionary>&) const override { return kVLFormatRGBAf; }

@@ -56,7 +56,7 @@ struct Chain {
       case 9: return then(".store", image->imageByInsertingIntermediate());
       case 10:
       case 11: {
-        // Another image, which ends elsewhere.
+        // Another image, with another extent.
         const auto other = VL::picture(kWidth / 2, kHeight, scene)->imageByApplyingTransform({1, 0, 0, 1, 40, -30});
         const char* mode = dice.oneIn(2) ? "VLDifferenceBlendMode" : "VLScreenBlendMode";
         return then(mode, image->imageByApplyingFilter(mode, {{kVLInputBackgroundImageKey, other}}));

@@ -52,8 +52,8 @@ class Cook {
       step(next);
       if (!next.image || LXRectIsEmpty(next.image->extent())) continue;
       if (!LXRectIsInfinite(next.image->extent())) next.content = next.image->extent();
-      // Beyond that, floats are less precise than a thousandth of a pixel, which shows in downscaling and nearest
-      // sampling.
+      // Skips images far from the origin, where floats are less precise than a thousandth of a pixel. This would show
+      // in downscaling and nearest sampling.
       if (std::max(std::fabs(next.content.x), std::fabs(next.content.y)) > 16000) continue;
       r = std::move(next);
     }
@@ -1243,7 +1243,8 @@ TEST_P(RandomEdges, OfCropsAfterTwoRotationsLookTheSameInParts) {
     }
 }
 
-// The clamp covers more than the application's warp, whose edge only some columns show.
+// The clamped rectangle extends beyond the left edge of the warped image. The compared columns don't show this edge,
+// unlike the whole image.
 TEST_P(RandomEdges, OfClampsAroundAWarpLookTheSameInParts) {
   static const auto kernel = VLWarpKernel::kernelWithString(
       "kernel vec2 wave() { return destCoord() + vec2(0.0, 1.5 * sin(0.7 * destCoord().x)); }");

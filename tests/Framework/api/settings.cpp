@@ -84,7 +84,7 @@ struct Settings : OnBothRenderers {
     const SettingOverride tree("VL_PRINT_TREE", "6"), file("VL_LOG_FILE", "oslog");
     const LogCapture log;
     Bytes pixels = pixelsOf(newContext(), mergingRecipe());
-    // Either of two equal programs may be the one that is compiled, at another time.
+    // Numbers differ from render to render. Of two equal programs, either may be the one that has a compile time.
     const std::regex changing("compileTime=\\S+ |[0-9A-F][0-9A-Fa-fx]*");
     return {std::move(pixels), std::regex_replace(log.text(), changing, "")};
   }
@@ -169,7 +169,7 @@ TEST_P(Settings, TintTheOutputOnRequest) {
   EXPECT_GT(farthestApart(pixelsOf(newContext(), image), usual), 10);
 }
 
-// How often an intermediate gets the texture of an earlier one.
+// Returns how often an intermediate reuses the texture of an earlier one.
 ptrdiff_t texturesRecycled() {
   const SettingOverride plain("VL_PLEXA_INTERMEDIATES", "0"), logs("VL_LOG_TEXTURE_CACHE", "1");
   auto image = source(0, kLXColorSpaceSRGB);

@@ -82,7 +82,7 @@ constexpr Step kLast[] = {
 struct SmallerInSteps : OnBothRenderers {
   const Ref<VLContext> plain = newContext({{kVLContextWorkingColorSpace, BWNull::null()}});
 
-  // The standard deviation, but for the edges.
+  // Returns the standard deviation of the pixels, without those near the edges.
   double spread(const Image& image) const {
     const LXRect r = LXRectIntegral(LXRectInset(image->extent(), 4, 4));
     Pixels p(size_t(r.width), size_t(r.height), kVLFormatRGBAf);

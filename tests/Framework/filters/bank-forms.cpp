@@ -408,7 +408,7 @@ TEST(Histograms, OfEmptyOrTooLargeRegions) {
     EXPECT_EQ(nothing->extent(), LXRectMake(0, 0, 2, 1));
     EXPECT_TRUE(alike(pixels(device, nothing, {0, 0, 2, 1}), std::vector<float>(8), 0));
   }
-  // Too wide for the bank, so a kernel counts.
+  // The region is too wide for the bank, so a kernel counts the pixels.
   EXPECT_TRUE(alike(pixels(device, of(vec(0, 0, 32768, 2), 2), {0, 0, 2, 1}), {0, 1, 1, 0, 1, 0, 0, 1}, 0));
 }
 

@@ -13,7 +13,7 @@ inline vec4 colorAt(int x, int y) {
   return vec4{float((x * 13 + y * 7) % 32) / 32, float(x) / 70, (x / 8 + y / 8) % 2 ? 1.0f : 0.0f, 1} * a;
 }
 
-// The same, but the edge pixels repeat for ever.
+// The colour of the test image if its edge pixels are repeated infinitely.
 inline vec4 endlessColorAt(int x, int y) {
   return colorAt(std::clamp(x, 0, kWidth - 1), std::clamp(y, 0, kHeight - 1));
 }

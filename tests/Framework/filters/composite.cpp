@@ -289,7 +289,7 @@ TEST(BlendModes, KeepTheFormulasOfVersion0) {
   const auto bare = VLFilter::filterWithNameSetDefaults("VLHueBlendMode", false);
   bare->setValue(one(middle), kVLInputImageKey);
   bare->setValue(one(orange), kVLInputBackgroundImageKey);
-  const vec4 gray{0.498f, 0.498f, 0.498f, 1};  // as bright as the orange, where the first formula gives a red
+  const vec4 gray{0.498f, 0.498f, 0.498f, 1};  // as bright as the orange; version 0 returns a red
   expectPicture(bare->outputImage(), {0, 0, 2, 2}, [&](int, int) { return gray; });
   const auto only = one(orange);
   EXPECT_EQ(only->imageByApplyingFilter("VLHueBlendMode"), only);

@@ -173,7 +173,8 @@ TEST(Distortions, Lenses) {
 }
 
 TEST(Distortions, FollowTheSlopeOfADisplacementMap) {
-  // Steps of the full height, which move a pixel by the full scale. Values outside 0 to 1 are clamped.
+  // The map has steps from 0 to 1, which move a pixel by all of inputScale. Its values of -1 and 4 are clamped to this
+  // range.
   const auto height = [](int x, int y) { return double((x + 100) / 7 % 2) * ((y + 100) / 5 % 2); };
   const auto relief = [&](int width, int rows, int x0, int y0) {
     return picture(width, rows, [=](int x, int y) { return vec4{float(height(x, y) * 5 - 1), 0.3f, 0, 1}; })

@@ -159,7 +159,7 @@ TEST_P(HDRInputs, FadeWithoutAJumpOfWhite) {
         return f->outputImage();
       });
     }
-    // Around the exposure at which the peak is exactly white.
+    // Changes the exposure around the value at which the peak is exactly white.
     const double stops = -std::log2(hdrImage()->contentHeadroom());
     expectSmooth("the exposure", [&](double t) {
       const auto f = make();

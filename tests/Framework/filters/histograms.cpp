@@ -114,7 +114,8 @@ TEST(Histograms, CountInStops) {
 }
 
 TEST(HistogramDisplay, DrawsBarsAndLimits) {
-  // In bin i, each bit of i gives a bar of half the height, the highest bit a red one. The bins come from a processor.
+  // Bin i has a bar of half the height for each bit that is set in i: red for the highest, then green and blue. The
+  // bins come from a processor, like those of a histogram.
   const auto pixels =
       picture(8, 1, [](int x, int) { return vec4{float(x >> 2), float(x >> 1 & 1), float(x & 1), 0} / 2; });
   const vec3 colors[] = {{0.25, 0.25, 0.25}, {0.05, 0.05, 0.5}, {0.05, 0.5, 0.05}, {0.05, 0.2, 0.4},
@@ -169,7 +170,7 @@ TEST(Percentile, OfUniformValues) {
 TEST(Hough, HasItsPeakAtTheLine) {
   const LXRect area{10, 20, 160, 120};  // with a diagonal of 200
   const struct {
-    double degrees, distance;  // of the direction across the line, from the area's corner
+    double degrees, distance;  // the angle of the line's normal, and the line's distance from the area's corner
   } lines[] = {{90, 40}, {0, 80}, {30, 102}, {150, -51}};
   for (const auto& line : lines) {
     SCOPED_TRACE(line.degrees);

@@ -176,14 +176,14 @@ TEST(InterfaceEffects, HueSaturationTintsARangeOfHues) {
     Ref<VLColor> tint;
     vec4 from, to;
   } cases[] = {
-      {210, 90, neutralGreen, {0.5f, 0.25f, 0.75f, 1}, {0.25f, 0.75f, 1 / 3.f, 1}},            // 270° to 130°
+      {210, 90, neutralGreen, {0.5f, 0.25f, 0.75f, 1}, {0.25f, 0.75f, 1 / 3.f, 1}},            // hue 270° to 130°
       {-150, 90, neutralGreen, {0.25f, 0, 0.5f, 0.5f}, {0, 0.5f, 1 / 12.f, 0.5f}},             // the same, half covered
-      {210, 90, neutralGreen, {0, 1, 1, 1}, {0, 1, 1, 1}},                                     // below the range
-      {210, 19, neutralGreen, {0.5f, 0, 1, 1}, {0.5f, 0, 1, 1}},                               // above it
+      {210, 90, neutralGreen, {0, 1, 1, 1}, {0, 1, 1, 1}},                                     // hue below the range
+      {210, 19, neutralGreen, {0.5f, 0, 1, 1}, {0.5f, 0, 1, 1}},                               // hue above the range
       {0, 90, VLColor::redColor(), {0.5f, 0.5f, 0.5f, 1}, {0.5f, 0.5f, 0.5f, 1}},              // no hue
-      {240, 90, VLColor::redColor(), {0.25f, 0.25f, 0.4f, 1}, {0.75f, 0.15f, 0.15f, 1}},       // stronger
-      {0, 90, VLColor::colorWithRed(0.5, 0.25, 0.375), {0, 1, 0.5f, 1}, {1, 0, 1 / 12.f, 1}},  // 150° to 355°
-      {0, 90, VLColor::colorWithRed(0.5, 0.25, 0.375), {0, 0, 1, 1}, {1, 1 / 6.f, 0, 1}},      // 240° to 10°
+      {240, 90, VLColor::redColor(), {0.25f, 0.25f, 0.4f, 1}, {0.75f, 0.15f, 0.15f, 1}},       // more saturated
+      {0, 90, VLColor::colorWithRed(0.5, 0.25, 0.375), {0, 1, 0.5f, 1}, {1, 0, 1 / 12.f, 1}},  // hue 150° to 355°
+      {0, 90, VLColor::colorWithRed(0.5, 0.25, 0.375), {0, 0, 1, 1}, {1, 1 / 6.f, 0, 1}},      // hue 240° to 10°
   };
   const auto sRGB = LXColorSpaceCreateWithName(kLXColorSpaceSRGB);
   for (const auto& [center, width, tint, from, to] : cases) {

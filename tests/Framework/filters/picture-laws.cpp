@@ -57,7 +57,7 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::ranges::count(names, name);
 }
 
-// Opaque, and each pixel differs from its neighbours.
+// The test photo is opaque, and each pixel differs from its neighbours.
 vec4 photoAt(int x, int y) { return testColor(x, y) / testColor(x, y).w; }
 Ref<VLImage> photo(int shift) {
   return picture(kWidth, kHeight, [=](int x, int y) { return photoAt(x + shift, y); });

@@ -240,7 +240,7 @@ TEST(Centroids, AreRefinedAroundAPoint) {
     expectRow(refined(vec(3020.5, 20.5), c.mode, c.radius, c.minWeight), {{float(3020.5 + c.moved), 20.5, 0, 1}},
               5e-3f);
   }
-  // Each step starts from the point that the previous one found.
+  // The filter can refine its own result: each pass starts from the point that the previous one found.
   const auto first = refined(vec(3020.5, 20.5), 0, 11, 0.01)->imageByClampingToExtent();
   expectRow(refined(refined(first, 0, 3.75, 0.01), 0, 3.25, 0.01), {{3027, 20.5, 0, 1}}, 5e-3f);
 

@@ -134,8 +134,8 @@ TEST(Scaling, ByFixedRatiosIsAWeightedAverageOfTheClampedImage) {
 }
 
 TEST(Scaling, ByMaximumTakesTheLargestOfItsPixels) {
-  // Returns the range of source pixels for a pixel of the result: the two nearest ones, after the image was halved some
-  // times.
+  // Returns the range of source pixels for a pixel of the result. The image is halved as often as the factor allows.
+  // Then the two nearest pixels count.
   const auto footprint = [](int pixel, double factor) {
     int block = 1;
     for (; factor <= 0.5; factor *= 2) block *= 2;

@@ -54,7 +54,7 @@ TEST(Stylize, LineOverlayDrawsLinesAtSteepGradients) {
   for (const auto& [level, ink] : {std::pair{0.07, 0.f}, {0, 1.f}})
     expectPicture(stripes->imageByApplyingFilter("VLLineOverlay", {{"inputNRNoiseLevel", level}}), {6, 6, 12, 12},
                   [&](int, int) { return vec4{0, 0, 0, ink}; });
-  // Areas that are brighter than white have no lines either.
+  // Areas that are brighter than white have no lines.
   const auto lights = picture(24, 24, [](int x, int y) { return vec4{9, 3 + float(x * y % 5), 3, 1}; });
   expectPicture(lights->imageByApplyingFilter("VLLineOverlay"), {0, 0, 24, 24}, [](int, int) { return vec4{}; });
 }

@@ -45,8 +45,8 @@ TEST(IntegralImage, SumsFromTheLowerLeftCornerInAnyTile) {
 }
 
 TEST(VariableBoxBlur, IsTheAverageOfEachPixelsBox) {
-  // The width is two blocks of the table and a bit, the height exactly one. The map of radii is smaller than the image,
-  // and half transparent.
+  // The table of sums has blocks of 64 pixels. The image is slightly wider than two blocks, and exactly as high as one.
+  // The map of radii is smaller than the image, and half transparent.
   constexpr LXRect kAll{0, 0, 131, 64};
   const auto luma = [](int x, int y) { return float((std::min(x, 99) + 3 * y) % 16) / 8; };
   const auto radii = grays(100, 64, luma)->imageByApplyingFilter("VLOpacity", {{"inputOpacity", 0.5}});

@@ -220,7 +220,7 @@ vec4 disintegration(double x, double y) {
                unit((0.4 - mask(0, 0)) / slope + 0.4));
 }
 
-// The band is 20 high and moves down. It has gone 32 of its way from above y = 60 to below y = 0.
+// The band is 20 high, and moves down from above y = 60 to below y = 0. Here it has moved by 32.
 vec4 swipe(double x, double y) {
   const double done = unit((y - 28) / 20);
   return mixed(mixed(between(sourceAt, x, y), between(targetAt, x, y), done), kOrange,
@@ -357,7 +357,7 @@ TEST(Transitions, FollowTheirFormulasInBetween) {
       {"VLModTransition", 0.5, {{"inputRadius", 25}, {"inputCompression", 40}}, holes},
       {"VLRippleTransition", 0.4, {{"inputWidth", 20}, {"inputScale", -6}}, ripple},
       {"VLAccordionFoldTransition", 0.25, accordionInputs(8), [](double x, double y) { return accordion(x, y, 8); }},
-      // The row that fills the band lies inside the image.
+      // With a bottom height of 0, the band still repeats the middle of the bottom row, not the edge of the image.
       {"VLAccordionFoldTransition", 0.25, accordionInputs(0), [](double x, double y) { return accordion(x, y, 0.5); }},
       {"VLPageCurlTransition", 0.5, rolled({{"inputBacksideImage", back}}),
        [](double x, double y) { return curl(x, y, true); }, false},

@@ -12,8 +12,8 @@ using Bytes = std::vector<uint8_t>;
 
 namespace {
 
-// Random bytes with this number of values, in runs of about this length. If `rare`, some values are so rare that they
-// would get the longest codes.
+// Random bytes with this number of different values, in runs of about this length. If `rare`, some values are so rare
+// that they would get the longest codes.
 struct Kind {
   size_t values, run;
   bool rare = false;

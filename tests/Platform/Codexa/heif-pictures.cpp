@@ -92,7 +92,7 @@ TEST(HEIFPictures, OfOneFileAreDecodedOnAnyThread) {
   heif::Boxes top({file->bytes(), file->bytes() + file->length()}, 0);
   heif::Boxes meta(*top.find("meta"), 4);
   std::erase_if(meta.all, [](auto& box) { return box.type == "iref"; });
-  meta.all.push_back({"free", heif::Bytes(top.find("meta")->size() - meta.joined().size() - 8)});  // no data may move
+  meta.all.push_back({"free", heif::Bytes(top.find("meta")->size() - meta.joined().size() - 8)});  // fills the gap
   heif::Boxes items(*meta.find("iinf"), 6);
   for (heif::Box& item : items.all) item.content[3] = 0;  // now the matte is a second image, and not hidden
   *meta.find("iinf") = items.joined();

@@ -155,7 +155,7 @@ TEST(ImageFiles, PixelsMadeOnDemandAreAskedForInBands) {
   provider->setProperty(kLXImageProviderPreferedBandHeight, 16);
   for (const char* type :
        {kLXImageTypePNG, kLXImageTypeJPEG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
-    if (type != std::string_view(kLXImageTypeOpenEXR)) {  // which converts the whole image first
+    if (type != std::string_view(kLXImageTypeOpenEXR)) {  // OpenEXR converts the whole image first
       fails = false;
       EXPECT_TRUE(written(type, LXImageCreateWithImageProvider(provider)));
       EXPECT_EQ(largest, 16) << type;
@@ -174,7 +174,7 @@ TEST(ImageFiles, DamageGivesNoImageAndAnError) {
   EXPECT_FALSE(LXImageSourceCreateWithData(BWData::withBytes("", 0), nullptr, &error));
   EXPECT_EQ(error->code(), kLXImageErrorDamaged);
   const auto source = LXImageSourceCreateWithData(BWData::withBytes("GIF87a..............", 20), nullptr, &error);
-  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));  // keeps the error
+  EXPECT_FALSE(LXImageSourceCreateImageAtIndex(source, 0, nullptr, &error));  // the error stays the same
   EXPECT_EQ(error->code(), kLXImageErrorUnknownType);
   std::mt19937 random(1);
   for (const char* type :
@@ -289,7 +289,7 @@ TEST(ImageFiles, AnMPFIndexThatRepeatsTheSameBytesIsTruncated) {
   for (const auto& [value, bytes] : {std::pair(8, 4), {1, 2}, {0xB002, 2}, {7, 2}, {16 * kEntries, 4}, {26, 4}, {0, 4}})
     number(index, value, bytes);
   const size_t length = index.size() + 16 * kEntries;
-  for (size_t i = 0; i < kEntries; i++)  // each but the first is the file that follows
+  for (size_t i = 0; i < kEntries; i++)  // the first is the main image, and all others are the same second file
     for (const size_t value : {size_t{0}, file.size(), length - 4 + file.size() - 2, size_t{0}})
       number(index, value, 4);
   std::string whole = "\xFF\xD8\xFF\xE2";
@@ -348,7 +348,8 @@ TEST(ImageFiles, OfAnotherSizeThanTheyTellAreDecodedOnce) {
   EXPECT_EQ(decodings, 1);
 }
 
-// Three of them are more than pictures on demand keep between two pieces of work.
+// An image may be decoded again for each band, because the cache only holds two of these three images. While a file is
+// written, images that were decoded twice stay cached.
 TEST(ImageFiles, AreDecodedAtMostTwiceToWriteAFileInBands) {
   constexpr size_t kWidth = 10000, kHeight = 11000;
   const LXPictureForm form{kWidth, kHeight, {.gray = true}, LXColorSpaceCreateWithName(kLXColorSpaceGenericGray)};

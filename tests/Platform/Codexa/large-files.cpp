@@ -46,8 +46,7 @@ Ref<BWData> written(const char* type, const LXPixelKind& kind, const Ref<BWDicti
 
 Bytes decoded(std::span<const uint8_t> file, int factor = 1) {
   const auto data = BWData::withBytes(file.data(), file.size());
-  const auto reader = LXIsJPEG(file) ? LXOpenJPEG(data, nullptr)
-                                     : nullptr;  // used directly, because its smaller images start at the top row
+  const auto reader = LXIsJPEG(file) ? LXOpenJPEG(data, nullptr) : nullptr;  // its smaller images equal libjpeg's
   const auto image = reader ? reader->image(0, static_cast<size_t>(factor), nullptr)
                             : LXImageSourceCreateImageAtIndex(LXImageSourceCreateWithData(data), 0);
   if (!image) return {};

@@ -12,7 +12,7 @@ std::span<const uint8_t> bytesOf(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-// XMP with these properties and the rights. `prefix` is a second one for the namespace of "a".
+// XMP with these properties and dc:rights. `prefix` is a second prefix for the namespace of "a".
 Bytes xmpChunk(const std::string& properties, const std::string& prefix = "b") {
   const std::string text = bwFormat(
       "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\" xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\"><rdf:RDF>"

@@ -77,7 +77,7 @@ TEST(SavingAgain, PreviewsAreErasedWithoutTheDataAroundThem) {
   const std::string jpeg(LXImageDestinationFinalize(destination)->text());
   const std::string head("Nikon\0\2\xFF\xD8\xFF", 10), keyword("\x1C\2\x19\0\3sky", 8);
   const struct {
-    char first;  // some cameras change it
+    char first;  // the preview's first byte, which some cameras change
     size_t missing;
     std::string tail;
   } cases[] = {{'\xFF', 0, "\7\xFF\xD9"}, {'\2', 0, "\7\xFF\xD9"}, {'\xFF', 3, ""}};

@@ -37,7 +37,7 @@ TEST(SavingAgain, CommentsAreReadInTheirEncoding) {
       const auto note = (*as<BWDictionary>((*properties)[kLXImagePropertyExifDictionary]))["UserComment"];
       return note->isKindOf<BWString>() ? "\"" + note->description() + "\"" : "data";
     };
-    EXPECT_EQ(noteOf({"ASCII\0\0\0      ", 14}), "\"\"");  // as cameras write it
+    EXPECT_EQ(noteOf({"ASCII\0\0\0      ", 14}), "\"\"");  // cameras write an empty comment like this
     EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0caf\xE9\0\0", 14}), "\"café\"");
     EXPECT_EQ(noteOf({"\0\0\0\0\0\0\0\0\1\2\3", 11}), "data");
     EXPECT_EQ(noteOf({"JIS\0\0\0\0\0F|", 10}), "data");
@@ -90,7 +90,7 @@ TEST(SavingAgain, KeepsCaptionsAndKeywords) {
   for (const char* type :
        {kLXImageTypeJPEG, kLXImageTypePNG, kLXImageTypeTIFF, kLXImageTypeHEIC, kLXImageTypeOpenEXR}) {
     const auto again = savedAgain(type, first, picture());
-    if (type == std::string_view(kLXImageTypeHEIC) || type == std::string_view(kLXImageTypeOpenEXR)) {  // in XMP alone
+    if (type == std::string_view(kLXImageTypeHEIC) || type == std::string_view(kLXImageTypeOpenEXR)) {  // only in XMP
       EXPECT_EQ(textAt(again, "dc:subject[0]"), "sea");
       EXPECT_EQ(textAt(again, "dc:description[0]"), "café");
       EXPECT_EQ(textAt(again, "photoshop:DateCreated"), "2026-12");

@@ -27,7 +27,7 @@ TEST(SavingAgain, AdobeRGBNeedsOnlyATag) {
       const auto destination = LXImageDestinationCreate(type);
       LXImageDestinationAddImage(destination, picture(16, space), properties);
       std::string file(LXImageDestinationFinalize(destination)->text());
-      file[file.find("acsp")] = 'X';  // in the profile's header
+      file[file.find("acsp")] = 'X';  // makes the profile invalid
       const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
       EXPECT_EQ(LXColorSpaceGetName(LXImageSourceCreateImageAtIndex(source, 0)->colorSpace()),
                 *rule ? kLXColorSpaceAdobeRGB1998 : kLXColorSpaceSRGB);
@@ -176,7 +176,8 @@ TEST(SavingAgain, GPSPositionsAreInTheRightHemisphere) {
       EXPECT_EQ((*as<BWDictionary>((*exr)[kLXImagePropertyGPSDictionary]))[key]->description(),
                 (*c.back)[key]->description());
   }
-  // A new position only keeps the old one's directions if both of its numbers are positive.
+  // An application sets new coordinates, but leaves the old directions. If one of the new numbers is negative, their
+  // signs replace the directions.
   const struct {
     const char *oldSides, *newSides;
     double latitude, longitude;

@@ -70,7 +70,7 @@ float4 sampled(texture2d<float> t, float2 p) {
   if (kind == 0) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_edge), p);
   if (kind == 1) return t.sample(sampler(coord::pixel, filter::linear, address::clamp_to_zero), p);
   if (kind == 2) return t.read(uint2(int2(clamp(p, -99.0, 999.0))));
-  if (kind == 4) {  // a loop on and between texels, whose rounds change their places along the row
+  if (kind == 4) {  // samples on and between texels in a loop, whose positions jump within the row
     float4 sum = 0;
     for (int i = 0; i < (p.x < 100 && p.y == 5 ? 140 : 6); i++)
       sum += t.sample(sampler(coord::pixel, filter::linear), p + float2(i % 9 * 0.5 + (i == 3 && p.x > 70), i % 4));
@@ -108,7 +108,7 @@ kernel void single(texture2d<float> t, device float4* out, constant float4& m, u
     const uint32_t bytes = QRNPixelFormatGetInfoForDevice(nullptr, format).bytesPerPixel;
     std::vector<uint8_t> noise(164 * 40 * bytes);
     const bool floats = format == QRNPixelFormatRGBA16Float || format == QRNPixelFormatRGBA32Float ||
-                        format == QRNPixelFormatR16Float || format == QRNPixelFormatRG16Float;  // stay finite
+                        format == QRNPixelFormatR16Float || format == QRNPixelFormatRG16Float;  // must be finite
     for (size_t i = 0; i < noise.size(); i++) noise[i] = (i * i / 7 + i * 31) & (floats ? 0x7b : 0xff);
     fill(t, noise);
     for (uint32_t kind = 0; kind < 5; kind++)

@@ -136,7 +136,7 @@ TEST(Pool, KnowsWhichKernelsPreserveAlpha) {
 TEST(Print, MakesFunctionsForStitching) {
   quill::Compiler c;
   c.addStandardLibrary();
-  c.addLibrary("float onlyHere(float x) { return x + 1.0; }");  // and not in the runtime of the GPU language
+  c.addLibrary("float onlyHere(float x) { return x + 1.0; }");  // the GPU language lacks this function
   c.add(R"(
 const float k = 2.0;
 float shared(float x) { return x * k + destCoord().x; }

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 TEST(FairMutex, GoesToWaitingThreadsBeforeItsLastOwner) {
   work::FairMutex turn;
   std::vector<std::thread> others;
-  int had = 0, returns = 0;  // to the thread that unlocked it and locks it again at once
+  int had = 0, returns = 0;  // how often other threads got the mutex, and how often this one got it back
   turn.lock();
   for (int i = 0; i < 4; i++)
     others.emplace_back([&] {

@@ -100,7 +100,7 @@ TEST(MatteDeltas, FollowTheirRamps) {
               {"VLFusionDelta", 0, fusion, 0.5f},
               {"VLFusionDelta", 0.5f, fusion, 0.025f},
               {"VLFusionDelta", 1, fusion, -0.3f},
-              {"VLFusionDelta", 0.25f, {{"inputAddBlur", vec(0.5, 0.5, 1)}}, 0},  // with a removal that is a step at 0
+              {"VLFusionDelta", 0.25f, {{"inputAddBlur", vec(0.5, 0.5, 1)}}, 0},  // no inputRemoveBlur: a step at 0
               {"VLFusionTwoImagesDelta", 0, twoImages(0), 0.5f},
               {"VLFusionTwoImagesDelta", 1, twoImages(0), 0},
               {"VLFusionTwoImagesDelta", 0, twoImages(1), -0.08f}};

@@ -98,7 +98,7 @@ TEST(MattingSolver, StaysFiniteForAPhotoOfOneHue) {
   }
 }
 
-// The matting objects that run on the device.
+// Tests of single steps of the matting, which run on the device.
 
 Ref<QRNTexture> textureOf(uint64_t width, uint64_t height, const std::vector<float>& values, uint64_t slices = 0) {
   const auto texture = QRNCreateSystemDefaultDevice()->newTextureWithDescriptor(

@@ -64,7 +64,7 @@ inline std::string mixing(const std::string& from, const std::string& to, int in
 inline std::string model(const std::string& graph, int operators = 13) {
   return field(1, 7) + field(7, field(2, "test") + graph) + field(8, field(2, operators));
 }
-// Append this to a model.
+// Returns an entry of the model's metadata. Append it to the result of `model`.
 inline std::string metadata(const std::string& key, const std::string& value) {
   return field(14, field(1, key) + field(2, value));
 }

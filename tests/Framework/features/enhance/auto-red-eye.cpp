@@ -320,7 +320,7 @@ TEST(AutoRedEye, RepairsAnOnlyEyeIfItIsRed) {
   for (const RedPupil& pupil : {RedPupil{},
                                 {0.12},
                                 {0.09, {130, 35, 40}},
-                                // lit from the side, where the reddest part lies aside
+                                // lit from the side, so that the reddest part is off centre
                                 {0.07, {130, 35, 40}, 0.5},
                                 {0.12, {230, 100, 90}, 0.35},
                                 // in a faded photo
@@ -531,7 +531,7 @@ TEST(AutoRedEye, PaintsNoLensOfGlassesBlack) {
         return repair ? reachOfChanges(face.photo, photoOf(repair->outputImage()), face.record) : 0;
       };
       for (const double iod : {75, 130}) EXPECT_LE(reachOfRepair(iod, 0.29), 0.13) << iod;
-      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // or the eye stays red
+      for (const double iod : {28, 33}) EXPECT_LE(reachOfRepair(iod, 0.2), 0.19) << iod;  // less leaves it red
     }
 }
 

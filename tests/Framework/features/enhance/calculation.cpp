@@ -65,7 +65,7 @@ TEST(EnhancementCalculation, CurveStretchesTheLevelsAndBendsByItsPercent) {
     const char* name;
     VLEnhancementHistogram histogram;
     LXPoint points[5];
-    double straight[2];  // the second and fourth point without contrast
+    double straight[2];  // the curve's second and fourth point without contrast
   } cases[] = {{"two tones",
                 histogramOf({{64, 0.5}, {191, 0.5}}),
                 {{0.2, 0}, {0.235, 0.0385}, {0.25391, 0.077}, {0.61681, 0.59545}, {0.9, 1}},

@@ -346,7 +346,7 @@ TEST(AutoPerspective, TheDebugImageShowsTheLines) {
       const vec4 d = p.at(int(rect.x) + x, int(rect.y)) - colour;
       nearest = std::min(nearest, dot(d, d));
     }
-    EXPECT_LT(nearest, 0.3) << version;  // black and white are 1 away, or more
+    EXPECT_LT(nearest, 0.3) << version;  // from the line's colour; black and white differ by 1 or more
   }
 }
 

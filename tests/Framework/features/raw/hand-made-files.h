@@ -17,6 +17,6 @@ Tags pictureTags(double subfile, double photometric, double samples, double bits
 // A tile of lossless JPEG with `together` values for each pixel. It stores the difference from the previous pixel: its
 // length in five bits, then the difference itself.
 std::vector<uint8_t> losslessJPEG(int width, int height, int together, const std::function<int(int x, int y)>& valueAt);
-// The same image, compressed in such tiles.
+// A file whose pixels are stored in such tiles.
 Ref<BWData> inTiles(Tags tags, int samples, int width, int height, const std::function<int(int x, int y)>& valueAt,
                     std::optional<size_t> damaged = {});

@@ -47,7 +47,7 @@ struct Shot {
   std::function<double(double value, int x, int y)>
       stored;                  // changes a stored value by its position, counted from the file's first pixel
   Tags others;                 // further tags, or replacements; a tag without numbers is left out
-  std::vector<double> whites;  // for each colour, if pixels have all
+  std::vector<double> whites;  // white levels of the three colours, if each pixel has them all
   std::vector<double> columnBlacks, rowBlacks;  // added to the sensor's values; empty, or one for each
 
   static constexpr int kBlack = 512, kWhite = 16383;

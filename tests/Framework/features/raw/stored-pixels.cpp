@@ -193,7 +193,7 @@ TEST(RAWFiles, LogWhatCannotBeRead) {
 
 TEST(RAWFiles, LossyFilesMayHaveMaskedPixels) {
   constexpr int kLeft = 10, kTop = 8;
-  const auto bright = VLImage::whiteImage()->imageByCroppingToRect({kLeft + 16, 16, 8, 8});  // counted from below
+  const auto bright = VLImage::whiteImage()->imageByCroppingToRect({kLeft + 16, 16, 8, 8});  // y counts from the bottom
   const auto jpeg = VLContext::context()->JPEGRepresentationOfImage(
       bright->imageByCompositingOverImage(VLImage::grayImage()->imageByCroppingToRect({0, 0, 64, 48})),
       LXColorSpaceCreateWithName(kLXColorSpaceSRGB));

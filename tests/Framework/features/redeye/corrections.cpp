@@ -39,7 +39,7 @@ TEST_P(Replays, TilesEqualTheWhole) {
   const Photo whole = photoOf(image, context);
   EXPECT_LE(face().rednessLeftIn(whole), 0.15);
   const auto fresh = newContext({{kVLContextCacheIntermediates, false}});
-  for (const int left : {44, 144, 244})  // through the middle of the first eye
+  for (const int left : {44, 144, 244})  // a tile's edge divides the first eye
     for (const int top : {134, 204}) {
       const Photo tile =
           photoOf(image->imageByCroppingToRect({double(left), double(whole.height - top - 70), 100, 70}), fresh);
@@ -133,7 +133,7 @@ TEST(Corrections, AtAPointDontGrowWithSubsampledChroma) {
         const Photo copy = withSubsampledChroma(small.photo, corner),
                     after = photoOf(replayedOn(copy.image(), repairsIn(filter)));
         EXPECT_LT(reachOfChanges(copy, after, small.record), reach + 1 / reduced);
-        EXPECT_LT(small.rednessLeftIn(after), 0.45);  // and half of it is the other eye's
+        EXPECT_LT(small.rednessLeftIn(after), 0.45);  // of the redness of both eyes, of which one isn't repaired
       }
   }
 }
@@ -218,7 +218,7 @@ TEST(Corrections, ListsAreLimitedTo512Repairs) {
   EXPECT_EQ(replayedOn(image, repairs)->digest(), most->digest());
 }
 
-// XMP.
+// Repairs that are stored as XMP.
 
 std::string xmpOf(const Ref<BWArray>& repairs) {
   const auto filter =

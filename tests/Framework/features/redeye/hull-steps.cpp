@@ -169,7 +169,7 @@ TEST(HullSteps, HullsLoseTheirDentsAndWidenWithMitres) {
   EXPECT_EQ(widenedHull(square, 2)[1], (LXPoint{22, 8}));
   EXPECT_NEAR(majorDiameter(square), std::sqrt(200), 1e-9);
 
-  // A point in the middle of an edge changes neither the centroid nor the field.
+  // A point in the middle of an edge changes neither the centroid nor the distance field.
   const ConvexHull five{{10, 10}, {12, 10}, {20, 10}, {20, 20}, {10, 20}};
   EXPECT_NEAR(length(centroidOf(five) - LXPoint{15, 15}), 0, 1e-9);
   Bitmap field = initBitmap(40, 40);

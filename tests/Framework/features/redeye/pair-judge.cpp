@@ -103,7 +103,7 @@ TEST(PairJudge, AcceptsOnlyRepairsThatFitThePupil) {
   for (const Case& c :
        {Case{5, {26, 26}, 5, true}, Case{8, {26, 26}, 3, false},  // the repair would extend over the iris
         Case{4, {28, 26}, 4, false},                              // a red crescent would stay
-        Case{3, {26, 26.5}, 5, false}}) {                         // or a ring
+        Case{3, {26, 26.5}, 5, false}}) {                         // a red ring would stay
     Pairs::RedDisc disc;
     Pairs::Change change;
     for (int y = 0; y < 53; y++)

@@ -215,7 +215,7 @@ TEST(StoredPointRepairs, LeaveCropsAlone) {
 TEST(StoredPointRepairs, AreSearchedAgainIfTheReplayChangesNothing) {
   const RedEyedFace face(120);
   const Repaired found = search(face.photo, eyesOf(face));
-  for (size_t i = 0; i < 2; i++) found[i]->set("finalEyeCase", 1);  // this is a channel, and no cancellation
+  for (size_t i = 0; i < 2; i++) found[i]->set("finalEyeCase", 1);  // with this value, the replay changes nothing
   expectMended(face, replay(face.photo, found.repairs));
 }
 

@@ -57,7 +57,7 @@ inline Repaired replay(const Photo& photo, const Ref<BWArray>& dictionaries) {
   return made;
 }
 
-// The data of an application that only marks the eyes.
+// Returns a face that only has the centres of its eyes, as from an application that knows no other landmarks.
 inline FaceArray eyesOf(const DrawnFace& face) {
   return {{.leftEye = {face.record.leftEye.center}, .rightEye = {face.record.rightEye.center}}};
 }

@@ -130,7 +130,7 @@ TEST(Discernment, ComparesTheRegionsOfThreeChannels) {
                         {"faint redness beside a larger glow", {4, 26, 8}, {5}, {9}, kRed},
                         {"luma much the largest", {2, 30, 8}, {5}, {9}, kLuma}}) {
     std::array<Candidate, 3> candidates;
-    int32_t shift = 0;  // each channel has a search area of its own
+    int32_t shift = 0;  // moves the search area of each channel
     for (const auto& [kind, spot] : {std::pair{kRedness, c.redness}, {kRed, c.red}, {kLuma, c.luma}}) {
       shift += 4;
       candidates[kind].area = offsetBitmapRect({0, 60, 0, 60}, -shift, shift);

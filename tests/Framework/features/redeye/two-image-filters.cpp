@@ -293,8 +293,8 @@ TEST(HistogramClip, MasksBothEyesOrNeitherAndLogsWhy) {
   };
   const ImageRef masks = clipped(nullptr);
   EXPECT_EQ(masks->extent(), kEye);
-  // The left level is three quarters up a cone, where the cone has half of its radius. The right level is the lowest
-  // that is allowed.
+  // The responses form a cone. The left threshold is their 75th percentile, which the cone has at half of its radius.
+  // The right threshold is the lowest that is allowed.
   expectRed(RedEye::RRextractR8(masks), beside(3), response(5034, 219));
   expectRed(RedEye::RRextractR8(masks), beside(5), 0);
   expectRed(RedEye::RRextractB8(masks), beside(1), response(5032, 219));

@@ -14,7 +14,7 @@ TEST(GammaAndMatrix, KnowsSimpleSpaces) {
                                         0.119193, 0.180423, 0.072169, 0.950227};
   const struct {
     Ref<LXColorSpace> space;
-    double gamma;  // 0: not simple
+    double gamma;  // 0 if the space is refused
     bool gray = false;
   } cases[] = {
       {named(kLXColorSpaceSRGB), -1},

@@ -65,7 +65,7 @@ TEST(ColorTags, DescribeASpaceWhereTheyCan) {
       {kLXColorSpaceAdobeRGB1998, nullptr, "UseGamma", 2.1992f},
   };
   for (auto& c : cases) {
-    // As named, and as a profile that went through a file.
+    // The named colour space, and its ICC profile.
     const auto profile = LXColorSpaceCreateWithICCData(LXColorSpaceCopyICCData(named(c.space)));
     for (const auto& space : {named(c.space), profile}) {
       const auto tags = CreateColorAttributesForColorSpace(space);

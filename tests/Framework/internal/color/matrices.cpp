@@ -76,7 +76,7 @@ TEST(YCCMatrix, TurnsCodesIntoColors) {
     int standard;
     bool full;
     unsigned depth;
-    double black, white, zero;  // codes
+    double black, white, zero;  // as integer codes; `zero` is chroma without colour
   } cases[] = {
       {601, false, 8, 16, 235, 128},      {709, true, 8, 0, 255, 128},          {709, false, 10, 64, 940, 512},
       {2020, false, 12, 256, 3760, 2048}, {240, false, 16, 4096, 60160, 32768},

@@ -156,7 +156,7 @@ TEST_F(SurfaceCacheTest, KeepsSomeOfTheImagesThatExceedItsCapacity) {
 TEST_F(SurfaceCacheTest, KeepsAnyNumberOfSmallSurfaces) {
   int made = 0;
   for (int frame = 0; frame < 6; frame++) {
-    if (frame == 3) made = 0;  // it has learned that they come again
+    if (frame == 3) made = 0;  // by now, the cache knows that the surfaces are reused
     for (int i = 0; i < 1000; i++) {
       SurfaceContent c = content("photo " + std::to_string(i), {0, 0, 70, 70});
       c.contextIndex = 9;
@@ -168,7 +168,8 @@ TEST_F(SurfaceCacheTest, KeepsAnyNumberOfSmallSurfaces) {
   EXPECT_EQ(made, 0);
 }
 
-// Equal images find shared content, such as drawn texts, too. A video's clock is never needed again.
+// Drawn texts are shared by equal images. Each frame of a video draws the same title, which must stay cached, and a new
+// clock, which is never needed again.
 TEST_F(SurfaceCacheTest, KeepsSharedContentForItsImageOrIfItIsReused) {
   constexpr ImageIndex kImages = 40;
   const auto draw = [](const std::string& name, ImageIndex image) {
@@ -308,7 +309,7 @@ TEST(SurfaceCacheMemory, IsReusedForTheNextTilesOfALargeRender) {
 
 TEST(SurfaceCacheMemory, StaysWithinTheLimitOfAContext) {
   dropUnused();
-  constexpr uint64_t kLimit = 5 << 20;  // of 9 for all of them
+  constexpr uint64_t kLimit = 5 << 20;  // all frames together need 9 MB
   const Intermediates limited(9, kLimit);
   for (uint64_t i = 0; i < 30; i++) limited.render("frame " + std::to_string(i % 6), 256 + 200 * (i % 6));
   EXPECT_LE(cachedBytes(), kLimit);

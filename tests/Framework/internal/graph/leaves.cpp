@@ -127,7 +127,7 @@ TEST(Leaf, IsReadInRegionsThatItsReadersHaveMemoryFor) {
     for (const auto& entry : source->rois()) most = std::max(most, entry.rect.width * entry.rect.height);
     return most / (kSide * kSide);
   };
-  EXPECT_EQ(largest(true), 1);  // one after the other
+  EXPECT_EQ(largest(true), 1);  // one reader reads the regions in turn
   EXPECT_LT(largest(false), 2 * kPartsInBudget);
 }
 

@@ -85,7 +85,7 @@ TEST(Programs, EndWhereTheRulesSay) {
     EXPECT_EQ(in_programs(program_graph(row.recipe(), *context).get()), row.programs) << row.what;
 }
 
-// With a complexity of 45; each of these nodes counts for 1.
+// The limit is a complexity of 45. Each of these nodes counts as 1.
 TEST(Programs, OfOpenCLEndWhereTheyGetTooComplex) {
   const auto context = make<GraphContext>();
   context->kind = Type::CLContext;
@@ -231,7 +231,7 @@ TEST(Programs, AreMadeAndKeptByTheContext) {
     const TestProgram* program = create(first);
     EXPECT_EQ(program->name(), "short");
     EXPECT_EQ(program->compiles, mode[0] == '2');
-    // Equal but for its values: the same code.
+    // Graphs that only differ in their arguments' values share a program.
     EXPECT_EQ(create(same), program);
     EXPECT_NE(create(other), program);
     EXPECT_EQ(made, 2);

@@ -130,7 +130,7 @@ TEST(Regions, SplitIntoTilesAndServeThemOneByOne) {
   parentROI anyRegion = tile;
   anyRegion.regionIndex = -1;
   EXPECT_EQ(list.findParentROI(anyRegion), std::set<int32_t>{0});
-  list.removeTile(0, anyRegion);  // not equal
+  list.removeTile(0, anyRegion);  // removes only equal regions, so nothing here
   EXPECT_EQ(list[0].parents.size(), 2u);
   list.removeTile(0, tile);
   EXPECT_EQ(list[0].parents.size(), 1u);

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Opaque, and of one colour.
+// Returns an opaque image of one gray.
 Ref<LXImage> plainImage(size_t width, size_t height, uint8_t gray) {
   const std::vector<uint8_t> bytes(width * height, gray);
   return LXImageCreate({width, height, 8, 8, width, LXColorSpaceCreateDeviceGray()},
@@ -15,7 +15,7 @@ Ref<LXImage> plainImage(size_t width, size_t height, uint8_t gray) {
 
 struct Shown {
   explicit Shown(const PNGRenderer& renderer) : image(renderer.lximage()) {}
-  // As 0xRRGGBB, at a point of the canvas.
+  // Returns the colour at a point of the canvas, as 0xRRGGBB.
   uint32_t at(double x, double y) const {
     const size_t column = static_cast<size_t>(2 * x + 40), row = image->height() - 1 - static_cast<size_t>(2 * y + 40);
     const uint8_t* p = bytes->bytes() + row * image->bytesPerRow() + column * 4;

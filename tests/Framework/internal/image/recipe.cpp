@@ -37,7 +37,7 @@ TEST(Recipe, EqualPixelsHaveEqualDigests) {
   EXPECT_EQ(chain("a", 10)->recipe_digest(), chain("b", 10)->recipe_digest());
   EXPECT_EQ(make<FillImage>(0, 0, 0, 0)->digest(), make<FillImage>()->digest());
   EXPECT_NE(make<FillImage>(1, 0, 0, 1)->digest(), make<FillImage>(1, 0, 0, 0.5)->digest());
-  // Properties don't belong to the pixels.
+  // Properties don't change the digest, because they don't change the pixels.
   const In s = source();
   EXPECT_EQ(make<SetPropsImage>(s, nullptr)->digest(), make<SetPropsImage>(s, make<BWDictionary>())->digest());
 }

@@ -32,7 +32,7 @@ TEST(TextureImage, IsReadInTheWayThatTheContextSupports) {
     const ClientTexture& texture;
     SourceModes modes;
     Access access;
-    const char* graph;  // how it begins
+    const char* graph;  // the beginning of the printed graph
     const char* log;
   } rows[] = {
       {"OpenGL", gl, {}, Access::Direct, "crop [0 0 8 4](GLTexture 7(2D) 8x4 edge_clamp)", ""},
@@ -65,7 +65,7 @@ TEST(TextureImage, IsAlwaysBoundWhole) {
     node->add_args_to_hash(hash, frame);
     return hash.digest();
   };
-  EXPECT_NE(digest(1), digest(2));  // its content may be another in each frame
+  EXPECT_NE(digest(1), digest(2));  // a texture's content may change with each frame
   node->set_texture({.id = {8, 3553}}, 5);
   EXPECT_EQ(digest(1), digest(2));
   EXPECT_EQ(node->client_texture().id, 8u);

@@ -120,7 +120,7 @@ TEST(Host, LoadsNoDriverUnlessItAsks) {
 
 TEST(Host, KeepsItsSignalHandlers) {
   EXPECT_IN_NEW_PROCESS([] {
-    setenv("POCL_KERNEL_CACHE", "0", true);  // so that its compiler has work
+    setenv("POCL_KERNEL_CACHE", "0", true);  // so that the driver has to compile
     constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP, SIGSEGV, SIGBUS, SIGUSR1, SIGUSR2, SIGPIPE, SIGABRT, SIGFPE};
     void (*const own)(int) = [](int) { std::_Exit(2); };
     for (const int s : kSignals) std::signal(s, own);

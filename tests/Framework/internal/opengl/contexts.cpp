@@ -148,7 +148,7 @@ TEST(GLContext, FailsInAChildOfForkWhichGetsAnotherRenderer) {
 }
 
 TEST(GLContext, TellsOnceWhyTheDriverRefusesAKernel) {
-  std::string parameters, sum;  // more than a program may be given
+  std::string parameters, sum;  // more parameters than a program may have
   VLKernel::Arguments arguments{testPicture()};
   const double matrix[16] = {};
   for (int i = 0; i < 1100; ++i) {

@@ -97,7 +97,7 @@ TEST_F(Drawables, GetColorsInTheirOwnEncoding) {
                   LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
   context->drawImage(film, kAll, kAll);
   expectFramebuffer(plain(compressed));
-  // Floats aren't limited to alpha.
+  // A framebuffer of floats keeps colours brighter than white.
   newContext()->drawImage(gray(3), kAll, kAll);
   expectFramebuffer(plain({3, 3, 3, 1}));
   const auto linear = LXColorSpaceCreateWithName(kLXColorSpaceLinearSRGB);
@@ -215,7 +215,7 @@ TEST_F(Drawables, OfOtherProfilesAreRefused) {
     const EGLContext other = eglCreateContext(display, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
     ASSERT_TRUE(eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, other));
     EXPECT_FALSE(VLContext::contextWithLXLContext(LXLGetCurrentContext(), nullptr));
-    // The library's own contexts work beside it.
+    // Contexts that the library makes itself still work.
     const auto context = VLContext::contextWithOptions({{kVLContextUseQuarnRenderer, false}});
     EXPECT_TRUE(context->isOpenGLBased() && context->createLXImage(inTwoPasses(), kAll));
     EXPECT_EQ(eglQueryAPI(), static_cast<EGLenum>(api));

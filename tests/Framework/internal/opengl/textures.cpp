@@ -132,7 +132,7 @@ TEST_F(Textures, MayHoldValuesThatOnlyFloatsCan) {
   context->render(read({3, -1, 0.25, 0.5}), result, kAll, nullptr);
   expectTexture(GL_TEXTURE_2D, result, plain({3, -1, 0.25, 0.5}));
 
-  // So does rendering, if the colour space has room for them. Bytes don't, and are limited to alpha.
+  // Rendering keeps all values of floats, if the colour space has room for them. Values of bytes are limited to alpha.
   const auto bright = VL::picture(kWidth, kHeight, plain({1, -0.25, 0.1f, 0.4f}))
                           ->imageByApplyingFilter("VLExposureAdjust", {{"inputEV", 2}});
   const GLuint bytes = newTexture(GL_TEXTURE_2D, plain(kClear), GL_RGBA8);

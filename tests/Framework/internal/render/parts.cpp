@@ -98,7 +98,7 @@ TEST(Parts, LookTheSameWithShortcuts) {
     };
     for (const LXRect quarter : {LXRect{0, 0, 512, 512}, {512, 0, 512, 512}, {0, 512, 512, 512}, {512, 512, 512, 512}})
       for (const Part& part : parts_by_content(*sheet, quarter))
-        for (const int beyond : {0, -50, 20}) {  // what is made of the sheet may ask for more than the part
+        for (const int beyond : {0, -50, 20}) {  // later steps may request more or less than the part
           const LXRect rect = LXRectInset(part.rect, -beyond, -beyond);
           EXPECT_EQ(graph(rect, &part.shortcuts), graph(rect, nullptr)) << round;
         }

@@ -138,7 +138,7 @@ TEST(ProgramRegions, OfManyWideFiltersAreHardlyRenderedTwice) {
     return pixels / (kFilters * kSide * kSide);
   };
   EXPECT_LT(timesMade(100 * kIntermediate), 1.2);
-  EXPECT_GT(timesMade(kIntermediate), 1.5);  // too little memory to keep any of them
+  EXPECT_GT(timesMade(kIntermediate), 1.5);  // too little memory to keep any intermediate
 }
 
 // A file is written band by band. Each band needs the page and a measurement of the whole page, which reads the page
@@ -184,7 +184,7 @@ TEST(ProgramRegions, OfAnImageAndItsBlurAreRenderedOnce) {
                    sharp = make<ColorKernelImage>(_test_mean, ObjectArray{plain, blurred}, all, nullptr);
   for (const uint64_t part : {4, 7, 8}) {
     const auto context = make<GraphContext>();
-    context->memory = 1 << 20;  // too little memory to keep a whole one
+    context->memory = 1 << 20;  // too little memory for a whole intermediate
     const auto root = recorded(sharp, all, *context, static_cast<uint64_t>(kSide * kSide * 16) / part);
     GraphObject::traverse_unique(static_cast<Node*>(root.get()), [&](Node* node, int32_t) {
       if (!object_cast<ProgramNode>(node)) return;

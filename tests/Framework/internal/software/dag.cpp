@@ -22,7 +22,7 @@ TEST(SoftwareDAG, CopiesItsInput) {
     ASSERT_EQ(from.bytes[i], to.bytes[i + 2]);
     ASSERT_EQ(from.bytes[i + 3], to.bytes[i + 3]);
   }
-  // Nothing outside the rectangle.
+  // Writes nothing outside the rectangle.
   Pixels part(kVLFormatBGRA8, 300, 20);
   p.run({130, 3, 140, 8}, part, true);
   for (int y = 0; y < 20; y++)

@@ -37,7 +37,8 @@ struct Picture {
   PixelSampler sampler{halves.data(), 256, 64, 256 * 8, kVLFormatRGBAh};
 };
 
-// The inputs of one kernel, as a program would hand them over: argument i in slot i, or in planes and output i + 1.
+// Calls one kernel for single pixels and for a row, with the same random arguments. A program passes arguments in the
+// same way.
 struct Call {
   Call(const Kernel& kernel, const Picture& picture, uint32_t seed) : kernel(kernel) {
     std::mt19937 random(seed);

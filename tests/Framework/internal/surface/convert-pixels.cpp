@@ -71,7 +71,7 @@ TEST(ConvertPixels, AgreesWithThePlainReference) {
       for (size_t i = 0; i + 4 <= p->bytes.size(); i += 4) {
         uint32_t bits = random();
         if (format_is_full_float(from)) bits = std::bit_cast<uint32_t>(static_cast<float>(bits % 1400) / 1000 - 0.2f);
-        if (format_is_half_float(from)) bits = (bits & 0x3bff3bff) | 0x20000000;  // from 0 to 1
+        if (format_is_half_float(from)) bits = (bits & 0x3bff3bff) | 0x20000000;  // values from 0 to 1
         std::memcpy(&p->bytes[i], &bits, 4);
       }
 

@@ -43,7 +43,7 @@ TEST(ClearSurface, FillsWithTheBlackOfTheFormat) {
   }
 }
 
-// Each pixel's fields hold its own values; the expected samples follow from the averages of all formats.
+// The pixels contain luma, Cb and Cr in place of red, green and blue.
 TEST(CopyYCC444, AveragesPixelsThatShareAChromaSample) {
   const auto pixels = [](uint32_t code, const void* from, size_t size) {
     const auto s = CreateSurface(2, 2, 0, code, false);

@@ -49,7 +49,7 @@ TEST(Surface, WrapsMemoryWithRowsLongEnough) {
   EXPECT_FALSE(CreateSurfaceWrapped(5, UINT64_MAX / 20, 'BGRA', 20, memory.data()));
   const LogCapture log;
   EXPECT_FALSE(CreateSurfaceWrapped(5, 1, 'BGRA', 2 * kPlexaMaximumBytesPerRow, memory.data()));
-  EXPECT_EQ(log.text(), "");  // windows of very wide images are read in other ways
+  EXPECT_EQ(log.text(), "");  // no error, because parts of very wide images can be read without a surface
   const auto surface = CreateSurfaceWrapped(5, 5, 'BGRA', 20, memory.data());
   EXPECT_EQ(PlexaGetAllocSize(surface), 100u);
   ClearSurface(surface);
