@@ -272,12 +272,12 @@ class VLImage : public BWObject {
                                                         const Ref<BWDictionary>& options) const;
 
   // Estimates from straight lines how the camera was rotated. Returns a VLPerspectiveRotate filter that corrects this
-  // upright image. An angle that can't be measured, or exceeds its limit, is 0. So are all angles of most portraits and
-  // landscapes, which have few straight lines. The options are the kVLAutoPerspective ones of VLImageOptions.h. Nil for
-  // a focal length that is not positive and finite.
+  // upright image. An angle that can't be measured, or exceeds its limit, is 0. So are all angles in doubt: in most
+  // portraits and landscapes, and with a yaw above 16° or a roll above 10°. The options are the kVLAutoPerspective ones
+  // of VLImageOptions.h. Nil unless the focal length is positive and finite.
   BW_EXPORT Ref<VLFilter> autoPerspectiveFilterWithOptions(const Ref<BWDictionary>& options = nullptr) const;
-  // Returns the same "filter" and a "confidence" from 0 to 1, which says how well the angles fit the lines; in
-  // version 1, how much of the image the lines span. Also a "debugImage" if the options ask for one, a
+  // Returns a "filter" that also corrects angles in doubt, and a "confidence" from 0 to 1, which says how well the
+  // angles fit the lines; in version 1, how much of the image the lines span. Also a "debugImage" on request, a
   // "pitchFailureReason" and a "yawFailureReason": 0 none, 1 the angle exceeds its limit, 2 too few lines, 3 the lines
   // cover too little of the image, 4 their roll exceeds its limit. Version 1 adds "pitchCorrectionAreaCoverage" and
   // "yawCorrectionAreaCoverage"; version 2 "unlimitedPitch", "unlimitedYaw" and "unlimitedRoll".
