@@ -205,7 +205,7 @@ static LXRect repeating(const LXRect& rect, const Image& image) {
   const LXRect whole = image.whole_pixels(), all = pixels_around(picture);
   if (LXRectIsInfinite(picture) || LXRectIsEmpty(whole) || LXRectEqualToRect(whole, all)) return rect;
   const auto side = [](Side clamp, Side whole, Side all) -> Side {
-    if (clamp.to <= whole.from || clamp.from >= whole.to) return clamp;  // it has no whole pixels
+    if (clamp.to <= whole.from || clamp.from >= whole.to) return clamp;  // covers no whole pixel
     if (clamp.from < whole.from && clamp.from > std::min(all.from, whole.from - 1 + 2 * kSnap) - kSnap)
       clamp.from = whole.from;
     if (clamp.to > whole.to && clamp.to < std::max(all.to, whole.to + 1 - 2 * kSnap) + kSnap) clamp.to = whole.to;
