@@ -28,7 +28,9 @@ class VLBlendKernel : public VLColorKernel {
   Ref<VLImage> applyWithForeground(const Ref<VLImage>& foreground, const Ref<VLImage>& background,
                                    const Ref<LXColorSpace>&) const;
 
-  // The built-in kernels: sums and products, then the compositing operators, then the blend modes.
+  // The built-in kernels: sums and products, then the compositing operators, then the blend modes. componentAdd() and
+  // plusLighter() also add alpha, so unpremultiply() in a kernel turns a sum of opaque images into their mean. To add
+  // light to a photo, use VLAdditionCompositing instead, which keeps the photo's alpha at 1.
   static Ref<VLBlendKernel> componentAdd();
   static Ref<VLBlendKernel> componentMultiply();
   static Ref<VLBlendKernel> componentMin();
