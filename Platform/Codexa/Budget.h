@@ -9,7 +9,7 @@
 namespace codexa {
 
 // The bytes that a reader may go through, copy or unpack for one file, beside its pixels. A step of a search counts as
-// a byte. `always` is for what is compressed or searched, which even a short file may have much of.
+// a byte. Even a short file may cost `always`, because compressed metadata can be much longer than the file.
 class Budget {
  public:
   explicit Budget(size_t fileSize, size_t always = 16 << 20) : left_(always + 4 * fileSize) {}

@@ -57,8 +57,9 @@ struct Opcode {
 };
 
 inline std::vector<Opcode> opcodes(std::span<const uint8_t> list) {
-  // Each may go through all pixels. Cameras have a curve and a gain for each of the four pixels in a Bayer mosaic.
-  constexpr size_t kMostOpcodes = 8;
+  // Limits the time, because each may go through all pixels. Cameras have up to eight, a curve and a gain for each of
+  // the four pixels in a Bayer mosaic, and a few others such as lists of bad pixels.
+  constexpr size_t kMostOpcodes = 16;
   std::vector<Opcode> found;
   Fields fields{list};
   for (size_t left = std::min<size_t>(fields.whole(), kMostOpcodes); left > 0; left--) {

@@ -92,9 +92,9 @@ bool arePartsSound(TIFF* t, codexa::File file, uint32_t width, uint32_t height) 
   while (leftOut < count && blankOfPartLeftOut(t, leftOut)) leftOut++;
   if (leftOut == count) return false;  // without any strip or tile, the file was never finished
   if (fillOrder == FILLORDER_MSB2LSB && compression == COMPRESSION_NONE) return true;
-  // Parts are read from end to end, and thousands may refer to the same bytes. A byte of xz or WebP can take a
-  // microsecond; looking into LERC takes as long as some bytes.
-  constexpr size_t kLook = 256;
+  // Parts are read from end to end, and thousands may refer to the same bytes. Compressed ones get a smaller budget,
+  // because unpacking a byte of xz or WebP can take a microsecond.
+  constexpr size_t kLook = 256;  // reading the header of a LERC part costs as much as so many bytes
   codexa::Budget budget(file.size(), compression == COMPRESSION_NONE ? 16 << 20 : 1 << 20);
   for (uint32_t i = 0; i < count; i++) {
     const codexa::File part = partOf(t, file, i);
