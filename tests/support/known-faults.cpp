@@ -4,7 +4,7 @@ extern "C" __attribute__((visibility("default"))) const char* __asan_default_opt
   return "quarantine_size_mb=32:allocator_release_to_os_interval_ms=-1:allocator_may_return_null=1";
 }
 
-// The examples' tests expect nothing on standard error.
+// Doesn't print the leaks that are suppressed below, because the examples' tests expect nothing on standard error.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_options() {
   return "print_suppressions=0";
 }

@@ -43,7 +43,8 @@ VL_COMPOSITE(
     VLSourceAtopCompositing, sourceAtop, false,
     "Lays the picture over the background, within the background's shape. The extent covers both, and is clear "
     "around that shape.")
-VL_COMPOSITE(VLAdditionCompositing, componentAdd, true, "Adds the colours of picture and background. Alpha ends at 1.")
+VL_COMPOSITE(VLAdditionCompositing, componentAdd, true,
+             "Adds picture and background in all four channels. Alpha is at most 1.")
 VL_COMPOSITE(VLMultiplyCompositing, componentMultiply, false, "Multiplies picture and background in all four channels.")
 VL_COMPOSITE(VLMinimumCompositing, componentMin, false,
              "Takes the lesser of picture and background in all four channels.")

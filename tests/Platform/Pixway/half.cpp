@@ -36,7 +36,7 @@ TEST(Half, ConvertsEveryValueThereAndBack) {
 }
 
 TEST(Half, RoundsToNearestEven) {
-  // Between each pair of neighbours: the middle goes to the even one, a hair beside it to the nearer.
+  // Numbers halfway between two neighbouring halves are rounded to the even one, all others to the nearest.
   std::vector<float> values;
   std::vector<uint16_t> expected;
   for (uint16_t h = 0; h < 0x7c00; h++) {

@@ -1,4 +1,5 @@
-// The steps of the point engine whose faults a drawn face wouldn't show.
+// Single steps of the red-eye engine that starts from given points. Tests with whole synthetic faces wouldn't show the
+// faults of these steps.
 #include <gtest/gtest.h>
 
 #include <functional>

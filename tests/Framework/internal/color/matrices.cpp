@@ -46,7 +46,7 @@ TEST(Temperature, ConvertsThereAndBack) {
 
 TEST(Temperature, KnowsTheStandardLights) {
   double temperature, tint;
-  VL_xy_to_TempTint(&temperature, &tint, 0.44757, 0.40745);  // A, on the locus
+  VL_xy_to_TempTint(&temperature, &tint, 0.44757, 0.40745);  // illuminant A, on the Planckian locus
   EXPECT_NEAR(temperature, 2856, 4);
   EXPECT_NEAR(tint, 0, 0.5);
   VL_xy_to_TempTint(&temperature, &tint, 0.3127, 0.329);  // D65, a little greener than the locus

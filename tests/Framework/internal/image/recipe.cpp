@@ -22,7 +22,7 @@ using In = Ref<Image>;
 constexpr LXRect kExtent{0, 0, 100, 50};
 
 In source(const char* name = "source") { return make<TestSource>(name, kExtent); }
-// Returns an image that reads both.
+// Returns an image whose kernel reads both images, `a` and `b`.
 In pair(In a, In b) {
   return make<ColorKernelImage>(_vl_combine_rg, ObjectArray{a, b}, LXRectUnion(a->extent(), b->extent()), nullptr);
 }

@@ -1,4 +1,4 @@
-// OpenCL's driver brings a compiler of its own into the process, beside that of the device.
+// Kernels that are compiled by the OpenCL driver. Its compiler must work in one process with that of the device.
 #include "support/opencl.h"
 
 #include "Platform/Quarn/device.h"
