@@ -18,6 +18,14 @@ namespace codexa {
 
 using File = std::span<const uint8_t>;
 
+struct Rows {
+  size_t begin, end;
+};
+using DecodeRows = std::function<bool(Rows)>;
+// Calls the function on several threads, for ranges of rows that begin at multiples of `step`. Returns false if one of
+// the calls does.
+using ForEachRange = std::function<bool(size_t step, const DecodeRows&)>;
+
 struct Picture {
   size_t width = 0, height = 0;
   int bits = 8;  // per component in the file
@@ -56,7 +64,8 @@ struct TIFFModule {
   // Describes the image of a page. `page` is the offset of its IFD. Returns false if that is damaged or unsupported.
   bool (*describe)(File, size_t page, Picture&);
   // CMYK and L*a*b* fill all four components, so their alpha goes into `alpha`, one value for each pixel.
-  bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha);
+  bool (*decode)(File, size_t page, const Picture&, uint8_t* pixels, size_t rowBytes, uint16_t* alpha,
+                 const ForEachRange&);
   // Writes a file with nothing but the pixels, as one strip, in components of 8 or 16 bits or floats of 32.
   bool (*encode)(const Picture&, bool compressed, const NextRow&, std::vector<uint8_t>& file);
 };
@@ -65,12 +74,14 @@ struct TIFFModule {
 // if the file lacks that channel.
 using EXRChannels = std::array<std::string, 4>;
 
-// For OpenEXR files that the library's C interface can't decode.
+// For OpenEXR files that the library's C interface can't decode. These functions decode some rows of the image that
+// begins at `pixels`.
 struct EXRModule {
-  bool (*decodeChannels)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeChannels)(File, int part, const Picture&, const EXRChannels&, Rows, uint8_t* pixels, size_t rowBytes);
   // Writes RGBA in half floats. Only for the first part.
-  bool (*decodeLumaAndChroma)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
-  bool (*decodeDeep)(File, int part, const Picture&, const EXRChannels&, uint8_t* pixels, size_t rowBytes);
+  bool (*decodeLumaAndChroma)(File, int part, const Picture&, const EXRChannels&, Rows, uint8_t* pixels,
+                              size_t rowBytes);
+  bool (*decodeDeep)(File, int part, const Picture&, const EXRChannels&, Rows, uint8_t* pixels, size_t rowBytes);
 };
 
 // Code points for colours by ISO 23091-2; 2 means unspecified.

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "small-exr.h"
 #include "small-heif.h"
 
 namespace {
@@ -74,39 +75,14 @@ TEST(DamagedFiles, TilesAreReadFromTheirOffsets) {
   }
 }
 
-// Returns an OpenEXR file of 4000 × 2 pixels whose rows have too few bytes, uncompressed or run-length encoded. With a
-// 32-bit depth channel, other code decodes it.
-std::string exrWithShortRows(bool runs, bool withDepth) {
-  constexpr uint32_t kWidth = 4000, kHeight = 2;
-  using namespace std::string_literals;
-  const auto number = [](auto v) { return std::string(reinterpret_cast<const char*>(&v), sizeof v); };
-  std::string file = "\x76\x2f\x31\x01\2\0\0\0"s, channels, rows, places;
-  const auto attribute = [&](const std::string& name, const std::string& type, const std::string& value) {
-    file += name + '\0' + type + '\0' + number(static_cast<uint32_t>(value.size())) + value;
-  };
-  const std::string names = withDepth ? "BGRZ" : "BGR", window = number(0) + number(0) + number(kWidth - 1) + number(1);
-  for (const char c : names) channels += c + "\0"s + number(c == 'Z' ? 2 : 1) + number(0) + number(1) + number(1);
-  attribute("channels", "chlist", channels + '\0');
-  attribute("compression", "compression", std::string(1, runs));
-  attribute("dataWindow", "box2i", window);
-  attribute("displayWindow", "box2i", window);
-  attribute("lineOrder", "lineOrder", "\0"s);
-  attribute("pixelAspectRatio", "float", number(1.0f));
-  attribute("screenWindowCenter", "v2f", number(0.0f) + number(0.0f));
-  attribute("screenWindowWidth", "float", number(1.0f));
-  file += '\0';
-  const std::string row = runs ? "\x14\x84"s : "\0\x3c\0\x3c"s;
-  for (uint32_t y = 0; y < kHeight; y++) {
-    places += number(uint64_t{file.size() + 8 * kHeight + rows.size()});
-    rows += number(y) + number(static_cast<uint32_t>(row.size())) + row;
-  }
-  return file + places + rows + std::string(60000, '\0');
-}
-
+// With a 32-bit depth channel, other code decodes the file.
 TEST(DamagedFiles, RowsThatEndTooEarlyAreRefused) {
   for (const bool runs : {false, true})
-    for (const bool withDepth : {false, true})
-      EXPECT_TRUE(decoded(exrWithShortRows(runs, withDepth)).empty()) << runs << withDepth;
+    for (const char* channels : {"BGR", "BGRZ"}) {
+      const std::string row(runs ? "\x14\x84" : "\0\x3c\0\x3c", runs ? 2 : 4);
+      const auto file = EXRFile{4000, 2, channels, 0, runs}.with([&](auto...) { return row; });
+      EXPECT_TRUE(decoded(file + std::string(60000, '\0')).empty()) << runs << channels;
+    }
 }
 
 // The offsets of the tiles follow the header, which ends with `tiledesc`. In a tile, the length follows the

@@ -3,6 +3,8 @@
 #include <sys/resource.h>
 
 #include "client.h"
+#include "features/raw/shots.h"
+#include "small-exr.h"
 
 namespace {
 
@@ -97,6 +99,59 @@ TEST(OtherProgramsFiles, MayHaveLumaAndChroma) {
   const auto image = VLImage::imageWithContentsOfFile("luma-chroma.exr");
   EXPECT_EQ(image->extent(), (LXRect{0, 0, 20, kHeight}));
   EXPECT_LE(distance(pixelAt(image, 9, kHeight - 1 - 7), expected("", 9, 7)), 3);
+}
+
+// Several threads decode such files, each a part of the rows.
+TEST(OtherProgramsFiles, MayBeLargeAndInTilesOrStrips) {
+  constexpr uint32_t kWide = 700, kHigh = 600;
+  // The bits of a half float, or an integer.
+  const auto valueAt = [](size_t x, size_t y, size_t channel) {
+    return static_cast<uint16_t>(0x3000 + (7 * x + 13 * y + 100 * channel) % 0x800);
+  };
+  std::map<std::string, std::string> files;
+  for (const uint32_t tile : {0, 64}) {
+    for (const std::string channels : {"BGR", "BGRZ"})
+      files[channels + std::to_string(tile)] =
+          EXRFile{kWide, kHigh, channels, tile}.with([&](uint32_t left, uint32_t top, uint32_t width, uint32_t height) {
+            std::string data;
+            for (uint32_t y = top; y < top + height; y++)
+              for (const char c : channels)
+                for (uint32_t x = left; x < left + width; x++)
+                  data += c == 'Z' ? exrBytes(1.0f) : exrBytes(valueAt(x, y, std::string_view("RGB").find(c)));
+            return data;
+          });
+
+    const uint32_t across = tile ? tile : kWide, down = 64;
+    std::vector<uint8_t> pixels;
+    std::vector<double> places;
+    for (uint32_t top = 0; top < kHigh; top += down)
+      for (uint32_t left = 0; left < kWide; left += across) {
+        places.push_back(double(kPixels + pixels.size()));
+        for (uint32_t y = top; y < top + down; y++)
+          for (uint32_t x = left; x < left + across; x++)
+            for (size_t c = 0; c < 3; c++)
+              for (const int shift : {0, 8}) pixels.push_back(uint8_t(valueAt(x, y, c) >> shift));
+      }
+    const std::vector<double> sizes(places.size(), 6.0 * across * down);
+    Tags tags = {{256, {Long, {kWide}}}, {257, {Long, {kHigh}}}, {258, {Short, {16, 16, 16}}}, {259, {Short, {1}}},
+                 {262, {Short, {2}}},    {277, {Short, {3}}},    {278, {Long, {double(down)}}}};
+    if (tile) tags[322] = tags[323] = {Long, {double(tile)}};
+    tags[tile ? 324 : 273] = {Long, places};
+    tags[tile ? 325 : 279] = {Long, sizes};
+    files["TIFF" + std::to_string(tile)] = tiffFile(tags, {}, pixels)->text();
+  }
+  for (const auto& [name, file] : files) {
+    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    const auto image = LXImageSourceCreateImageAtIndex(source, 0);
+    ASSERT_TRUE(image) << name;
+    const auto pixels = LXDataProviderCopyData(LXImageGetDataProvider(image));
+    size_t wrong = 0;
+    for (size_t y = 0; y < kHigh; y++) {
+      const auto* row = reinterpret_cast<const uint16_t*>(pixels->bytes() + y * image->bytesPerRow());
+      for (size_t i = 0; i < 3 * kWide; i++) wrong += row[i / 3 * 4 + i % 3] != valueAt(i / 3, y, i % 3);
+    }
+    EXPECT_EQ(wrong, 0) << name;
+  }
 }
 
 // Such as the frames before a video begins.

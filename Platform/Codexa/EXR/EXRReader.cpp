@@ -18,6 +18,7 @@
 #include "Codexa/FileInfo.h"
 #include "Codexa/Metadata/ExifProperties.h"
 #include "Codexa/ModuleAccess.h"
+#include "Codexa/RowRanges.h"
 
 namespace {
 
@@ -28,10 +29,15 @@ class Part {
   bool describe(const Ref<BWData>& file, size_t number, Ref<BWError>* error);
   const LXEXRContext& context() const { return context_; }
   const LXFileInfo& info() const { return info_; }
-  Ref<LXImage> image(Ref<BWError>*) const;
+  Ref<LXImage> image(Ref<BWError>*);
 
  private:
-  bool decode(const LXDecodedPixels*) const;
+  struct Chunk {
+    size_t x, y;  // of its first pixel in the data window
+    exr_chunk_info_t info;
+  };
+  bool describeChunks();
+  bool decode(codexa::Rows, const LXDecodedPixels*) const;
   bool mayBe(const LXEXRWindow&, bool shrinksBlanks) const;
   bool hasHugeTiles() const;
 
@@ -43,6 +49,8 @@ class Part {
   // The data window and the display window. Programs store less than the frame, or some pixels around it.
   LXEXRWindow stored_, shown_;
   bool tiled_ = false, shrinksBlanks_ = false;
+  std::vector<Chunk> chunks_;
+  LXRowRanges ranges_;
   decltype(&codexa::EXRModule::decodeChannels) ofModule_ = nullptr;  // null if the part is decoded without the module
 };
 
@@ -138,9 +146,9 @@ Ref<LXImage> imageInLargeFrame(const LXEXRWindow& shown, const LXDecodedPixels& 
   return LXImageWithPixels(shown.width, shown.height, pixels.kind(), space, std::move(callbacks));
 }
 
-// Decodes the scan line blocks, or the tiles of the largest level. Without `pixels`, only
-// checks that the chunks are complete.
-bool Part::decode(const LXDecodedPixels* pixels) const {
+// Describes the chunks: scan line blocks, or the tiles of the largest level. Returns false if one is incomplete, or if
+// they are far larger than the file and the image suggest.
+bool Part::describeChunks() {
   const auto& f = context_;
   int32_t across = static_cast<int32_t>(stored_.width), down = 0;
   if ((tiled_ ? exr_get_tile_sizes(f, number_, 0, 0, &across, &down)
@@ -148,38 +156,50 @@ bool Part::decode(const LXDecodedPixels* pixels) const {
       across < 1 || down < 1)
     return false;
   const size_t pixelBytes = stored_.width * stored_.height * info_.kind.bytes();
-  double unpacked = 0;  // bytes of all channels: hostile files have thousands, or chunks that share their data
+  size_t all = 0, largest = 0;  // bytes of all channels: hostile files have thousands, or chunks that share their data
+  for (size_t y = 0; y < stored_.height; y += down)
+    for (size_t x = 0; x < stored_.width; x += across) {
+      exr_chunk_info_t chunk;
+      if ((tiled_ ? exr_read_tile_chunk_info(f, number_, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0,
+                                             &chunk)
+                  : exr_read_scanline_chunk_info(f, number_, static_cast<int>(stored_.top) + static_cast<int>(y),
+                                                 &chunk)) != EXR_ERR_SUCCESS ||
+          !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > stored_.width ||
+          y + static_cast<uint32_t>(chunk.height) > stored_.height)
+        return false;
+      all += chunk.unpacked_size;
+      largest = std::max<size_t>(largest, chunk.unpacked_size);
+      if (!codexa::mayUnpack(file_->length(), pixelBytes, largest, static_cast<double>(all))) return false;
+      chunks_.push_back({x, y, chunk});
+    }
+  constexpr size_t kBuffers = 4;  // as large as a chunk, which OpenEXR allocates to decompress it
+  ranges_ = {stored_.height, static_cast<size_t>(down), all, kBuffers * largest};
+  return true;
+}
+
+// Decodes the chunks that begin in these rows. Without `pixels`, only checks that they are complete.
+bool Part::decode(codexa::Rows rows, const LXDecodedPixels* pixels) const {
+  const auto& f = context_;
   exr_decode_pipeline_t p = EXR_DECODE_PIPELINE_INITIALIZER;
-  const auto read = [&](size_t x, size_t y) {
-    exr_chunk_info_t chunk;
-    if ((tiled_ ? exr_read_tile_chunk_info(f, number_, static_cast<int>(x / across), static_cast<int>(y / down), 0, 0,
-                                           &chunk)
-                : exr_read_scanline_chunk_info(f, number_, static_cast<int>(stored_.top) + static_cast<int>(y),
-                                               &chunk)) != EXR_ERR_SUCCESS ||
-        !isWhole(chunk) || x + static_cast<uint32_t>(chunk.width) > stored_.width ||
-        y + static_cast<uint32_t>(chunk.height) > stored_.height)
-      return false;
-    unpacked += static_cast<double>(chunk.unpacked_size);
-    if (!codexa::mayUnpack(file_->length(), pixelBytes, chunk.unpacked_size, unpacked)) return false;
+  const auto read = [&](const Chunk& c) {
     // The more complicated kinds of compression give all pixels or an error.
-    if (!pixels && chunk.compression > EXR_COMPRESSION_ZIP) return true;
-    if ((x || y ? exr_decoding_update(f, number_, &chunk, &p) : exr_decoding_initialize(f, number_, &chunk, &p)) !=
+    if (!pixels && c.info.compression > EXR_COMPRESSION_ZIP) return true;
+    if ((p.context ? exr_decoding_update(f, number_, &c.info, &p) : exr_decoding_initialize(f, number_, &c.info, &p)) !=
         EXR_ERR_SUCCESS)
       return false;
     if (pixels)
-      LXPlaceEXRChannels(p, picture_, info_.kind, pixels->row(y) + x * info_.kind.bytes(), pixels->rowBytes());
+      LXPlaceEXRChannels(p, picture_, info_.kind, pixels->row(c.y) + c.x * info_.kind.bytes(), pixels->rowBytes());
     if (exr_decoding_choose_default_routines(f, number_, &p) != EXR_ERR_SUCCESS) return false;
     if (!pixels) p.unpack_and_convert_fn = nullptr;
     return exr_decoding_run(f, number_, &p) == EXR_ERR_SUCCESS;
   };
-  bool good = true;
-  for (size_t y = 0; good && y < stored_.height; y += down)
-    for (size_t x = 0; good && x < stored_.width; x += across) good = read(x, y);
+  const bool good =
+      std::ranges::all_of(chunks_, [&](const Chunk& c) { return c.y < rows.begin || c.y >= rows.end || read(c); });
   exr_decoding_destroy(f, &p);
   return good;
 }
 
-Ref<LXImage> Part::image(Ref<BWError>* error) const {
+Ref<LXImage> Part::image(Ref<BWError>* error) {
   if (!codexa::mayHoldBeside(file_->length(), shown_.width * shown_.height, stored_.width * stored_.height))
     return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file holds a larger picture than it says.");
   if (!mayBe(stored_, shrinksBlanks_) || !mayBe(shown_, true))
@@ -188,13 +208,15 @@ Ref<LXImage> Part::image(Ref<BWError>* error) const {
   if (!pixels) return LXImageFail(error, kLXImageErrorNoMemory, "There is no memory for the picture.");
   const codexa::EXRModule* module = ofModule_ ? LXGetEXRModule(error) : nullptr;
   if (ofModule_ && !module) return nullptr;
-  const auto decodeByModule = [&] {
+  const auto decodeRows = [&](codexa::Rows rows) {
+    if (!module) return decode(rows, &pixels);
     const BWExitGuard<codexa::EXRModule> guard;
-    return guard && (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind},
-                                         picture_.channels, pixels.row(0), pixels.rowBytes());
+    // The module's library would fill short chunks up with what its memory held before.
+    return guard && decode(rows, nullptr) &&
+           (module->*ofModule_)(*file_, number_, {stored_.width, stored_.height, 16, info_.kind}, picture_.channels,
+                                rows, pixels.row(0), pixels.rowBytes());
   };
-  // The module's library would fill short chunks up with what its memory held before.
-  if (module ? !decode(nullptr) || !decodeByModule() : !decode(&pixels))
+  if (!describeChunks() || !ranges_.forEach(decodeRows))
     return LXImageFail(error, kLXImageErrorDamaged, "The OpenEXR file is damaged.");
   if (!picture_.alpha) pixels.makeOpaque();
   if (picture_.light) pixels.makeFinite();

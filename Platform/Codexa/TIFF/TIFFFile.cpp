@@ -12,6 +12,7 @@
 #include "Codexa/Metadata/FileMetadata.h"
 #include "Codexa/Metadata/PhotoResources.h"
 #include "Codexa/ModuleAccess.h"
+#include "Codexa/RowRanges.h"
 #include "Codexa/Strips.h"
 #include "Work/Limits.h"
 
@@ -78,7 +79,10 @@ class Reader : public LXFileReader {
     const auto apart = pixels && alphaApart ? BWData::withLength(2 * info.width * info.height, &bytes) : nullptr;
     auto* alpha = reinterpret_cast<uint16_t*>(bytes);
     if (!pixels || (alphaApart && !apart)) return noMemory();
-    if (!module_.decode(*file_, pages_[page], picture, pixels.row(0), pixels.rowBytes(), alpha))
+    const auto forEachRange = [&](size_t step, const codexa::DecodeRows& decode) {
+      return LXRowRanges{picture.height, step, pixels.rowBytes() * picture.height, picture.partBytes}.forEach(decode);
+    };
+    if (!module_.decode(*file_, pages_[page], picture, pixels.row(0), pixels.rowBytes(), alpha, forEachRange))
       return LXImageFail(error, kLXImageErrorDamaged, "The TIFF file is damaged.");
     const auto space = LXConvertStoredColors(pixels, info);
     if (!space) return noMemory();

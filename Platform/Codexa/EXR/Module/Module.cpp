@@ -73,6 +73,9 @@ bool fits(const Imath::Box2i& window, const codexa::Picture& p) {
          int64_t{window.max.y} - window.min.y + 1 == static_cast<int64_t>(p.height);
 }
 
+// The library counts rows from the frame's top.
+int placeOf(size_t row, const Imath::Box2i& window) { return window.min.y + static_cast<int>(row); }
+
 // Tells the library where each component of the pixels lies in memory.
 Imf::FrameBuffer frameOf(const codexa::Picture& p, const codexa::EXRChannels& channels, const Imath::Box2i& window,
                          uint8_t* pixels, size_t rowBytes) {
@@ -93,7 +96,7 @@ size_t placesOfChunks(const Imf::MultiPartInputFile& input, int part, size_t hea
 }
 
 bool decodeChannels(codexa::File file, int part, const codexa::Picture& p, const codexa::EXRChannels& channels,
-                    uint8_t* pixels, size_t rowBytes) try {
+                    codexa::Rows rows, uint8_t* pixels, size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream stream(file);
   Imf::MultiPartInputFile parts(stream, 0, kLooksForChunks);
@@ -102,14 +105,14 @@ bool decodeChannels(codexa::File file, int part, const codexa::Picture& p, const
   if (!fits(window, p)) return false;
   checkLossyChunks(input, file, placesOfChunks(parts, part, headersEnd));
   input.setFrameBuffer(frameOf(p, channels, window, pixels, rowBytes));
-  input.readPixels(window.min.y, window.max.y);
+  input.readPixels(placeOf(rows.begin, window), placeOf(rows.end, window) - 1);
   return true;
 } catch (const std::exception&) {
   return false;
 }
 
-bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const codexa::EXRChannels&, uint8_t* pixels,
-                         size_t rowBytes) try {
+bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const codexa::EXRChannels&,
+                         codexa::Rows rows, uint8_t* pixels, size_t rowBytes) try {
   const size_t headersEnd = checkAttributes(file);
   Stream streamOfChunks(file), stream(file);
   Imf::MultiPartInputFile parts(streamOfChunks, 0, kLooksForChunks);
@@ -122,7 +125,7 @@ bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const
   const uintptr_t origin = reinterpret_cast<uintptr_t>(pixels) - static_cast<uintptr_t>(window.min.y) * rowBytes -
                            static_cast<uintptr_t>(window.min.x) * sizeof(Imf::Rgba);
   input.setFrameBuffer(reinterpret_cast<Imf::Rgba*>(origin), 1, rowBytes / sizeof(Imf::Rgba));
-  input.readPixels(window.min.y, window.max.y);
+  input.readPixels(placeOf(rows.begin, window), placeOf(rows.end, window) - 1);
   return true;
 } catch (const std::exception&) {
   return false;
@@ -130,7 +133,7 @@ bool decodeLumaAndChroma(codexa::File file, int, const codexa::Picture& p, const
 
 // Composites the samples of each pixel from back to front.
 bool decodeDeep(codexa::File file, int number, const codexa::Picture& p, const codexa::EXRChannels& channels,
-                uint8_t* pixels, size_t rowBytes) try {
+                codexa::Rows rows, uint8_t* pixels, size_t rowBytes) try {
   constexpr int64_t kMostSamples = 1 << 22;  // of all pixels in a row
   Imf::CompositeDeepScanLine::setMaximumSampleCount(kMostSamples);
   Stream stream(file);
@@ -141,7 +144,7 @@ bool decodeDeep(codexa::File file, int number, const codexa::Picture& p, const c
   const Imath::Box2i window = flat.dataWindow();
   if (!fits(window, p)) return false;
   flat.setFrameBuffer(frameOf(p, channels, window, pixels, rowBytes));
-  for (int y = window.min.y; y <= window.max.y; y++) flat.readPixels(y, y);
+  for (int y = placeOf(rows.begin, window); y < placeOf(rows.end, window); y++) flat.readPixels(y, y);
   return true;
 } catch (const std::exception&) {
   return false;

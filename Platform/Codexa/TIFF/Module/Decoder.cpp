@@ -59,10 +59,10 @@ bool fill(std::span<uint8_t> part, const Layout& l, double value) {
   return true;
 }
 
-// Calls `take` for the rows of all strips or tiles. In those that the file leaves out, all pixels are the same; without
-// `repeatsBlanks`, only one of them is passed, which is enough for statistics.
+// Calls `take` for the rows of all strips or tiles that begin within `range`. In those that the file leaves out, all
+// pixels are the same; without `repeatsBlanks`, only one of them is passed, which is enough for statistics.
 template <class Take>
-bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) {
+bool forEachRun(TIFF* t, const Layout& l, codexa::Rows range, Take take, bool repeatsBlanks = true) {
   const Division division(t, l);
   const bool separate = l.planar == PLANARCONFIG_SEPARATE;
   const size_t stride = separate ? 1 : l.samples, taken = l.colorSamples() + (l.kind().alpha != LXAlpha::None);
@@ -71,7 +71,7 @@ bool forEachRun(TIFF* t, const Layout& l, Take take, bool repeatsBlanks = true) 
   if (division.width == 0 || division.height == 0 || division.bytes / division.height < partRow) return false;
   std::vector<uint8_t> part(division.bytes);
   for (uint16_t plane = 0; plane < (separate ? taken : 1); plane++)
-    for (uint32_t y = 0; y < l.height; y += division.height)
+    for (auto y = static_cast<uint32_t>(range.begin); y < range.end; y += division.height)
       for (uint32_t x = 0; x < l.width; x += division.width) {
         uint32_t rows = std::min(division.height, l.height - y), columns = std::min(division.width, l.width - x);
         const uint32_t index = division.partAt(t, x, y, plane);
@@ -160,7 +160,7 @@ bool holdsPhotograph(TIFF* t, const Layout& l) {
       for (size_t s = 0; s < run.used && run.first + s < l.colorSamples(); s++)
         range.add(numberAt(run.bytes, i * run.stride + s, l));
   };
-  forEachRun(t, l, add, false);
+  forEachRun(t, l, {0, l.height}, add, false);
   return range.isOfPhotograph();
 }
 
@@ -208,10 +208,11 @@ bool describe(codexa::File file, size_t page, codexa::Picture& picture) {
 }
 
 bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint8_t* pixels, size_t rowBytes,
-            uint16_t* alpha) {
+            uint16_t* alpha, const codexa::ForEachRange& forEachRange) {
   Stream stream{.input = file, .page = page};
   TIFFFile t = openStream(stream);
-  if (t && areLengthsDispensable(t.get(), file)) t = openStream(stream, false);
+  const bool copies = t && areLengthsDispensable(t.get(), file);
+  if (copies) t = openStream(stream, false);
   if (!t) return false;
   const Layout l(t.get());
   // The memory was allocated for the image that `describe` found. A hostile file can give another one now if its IFD
@@ -231,7 +232,13 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
       default: return widen(run, l, target);
     }
   };
-  if (!forEachRun(t.get(), l, take)) return false;
+  const auto decodeRows = [&](codexa::Rows rows) {
+    if (rows.begin == 0) return forEachRun(t.get(), l, rows, take);
+    Stream own{.input = file, .page = page};  // other threads need a file of their own, as libtiff isn't thread-safe
+    const TIFFFile opened = openStream(own, !copies);
+    return opened && forEachRun(opened.get(), Layout(opened.get()), rows, take);
+  };
+  if (!forEachRange(Division(t.get(), l).height, decodeRows)) return false;
   if (l.isLog && !l.isGray()) makeRGB(l, target);
   if (way == Way::MadeFloat && l.format == SAMPLEFORMAT_UINT && !picture.isLinear) scalePhotograph(l, target);
   if (picture.kind.sample == LXSample::Float32 && picture.kind.alpha != LXAlpha::None) scaleAlpha(l, target);
