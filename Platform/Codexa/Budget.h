@@ -36,12 +36,14 @@ inline bool mayHold(std::span<const uint8_t> file, double stored, double inMemor
 }
 
 // Whether a library may unpack `all` bytes to decode an image of `pixelBytes`, and of these `atOnce` for a strip, tile
-// or chunk. Libraries also unpack channels that aren't shown. These may be blank, where DEFLATE reaches 1032 : 1.
-inline bool mayUnpack(size_t fileSize, size_t pixelBytes, size_t atOnce, double all) {
+// or chunk. Libraries also unpack channels that aren't shown. These may be blank, where DEFLATE reaches 1032 : 1, and
+// other compressions more: so formats for images in many `layers` get more room.
+inline bool mayUnpack(size_t fileSize, size_t pixelBytes, size_t atOnce, double all, size_t layers = 1) {
   constexpr size_t kAlwaysAtOnce = 64 << 20, kMostAtOnce = 16;
   constexpr double kAlways = 256 << 20, kMost = 1032;
-  return atOnce <= kAlwaysAtOnce + 2 * pixelBytes + kMostAtOnce * fileSize &&
-         all <= kAlways + 2 * static_cast<double>(pixelBytes) + kMost * static_cast<double>(fileSize);
+  return atOnce <= kAlwaysAtOnce * layers + 2 * pixelBytes + kMostAtOnce * fileSize &&
+         all <= kAlways * static_cast<double>(layers) + 2 * static_cast<double>(pixelBytes) +
+                    kMost * static_cast<double>(fileSize);
 }
 
 // Whether a file that shows `told` pixels may have `others`: around these, or in a preview or an auxiliary image.

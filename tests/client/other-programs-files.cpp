@@ -159,6 +159,8 @@ TEST(OtherProgramsFiles, MayBeBlankAndVerySmall) {
   const auto black = VLImage::imageWithContentsOfFile("blank.exr");
   EXPECT_EQ(black->extent(), (LXRect{0, 0, 8192, 256}));
   EXPECT_EQ(distance(pixelAt(black, 8000, 200), {0, 0, 0, 255}), 0);
+  // Its channels take 300 MB.
+  EXPECT_EQ(distance(pixelAt(VLImage::imageWithContentsOfFile("blank-layers.exr"), 9, 9), {0, 0, 0, 255}), 0);
 }
 
 TEST(OtherProgramsFiles, MayHaveXYZForPrimaries) {
