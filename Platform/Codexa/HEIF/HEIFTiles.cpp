@@ -86,10 +86,10 @@ class Parts {
     const auto [place, isNew] = pixels_.try_emplace(item, HUGE_VAL);
     if (!isNew || depth > kDeepest) return place->second;
     const Part& part = parts_.at(item);
-    // Memory is reserved by the size in "ispe". The coded size is only larger because it counts whole blocks.
-    constexpr uint32_t kLargestBlock = 64;
-    if (part.width &&
-        (part.coded.width > part.width + kLargestBlock || part.coded.height > part.height + kLargestBlock))
+    // Memory is reserved by the size in "ispe". The coded size is only larger because it counts whole blocks, or for
+    // the thumbnails of some phones a whole tile.
+    constexpr uint32_t kTile = 512;
+    if (part.width && (part.coded.width > part.width + kTile || part.coded.height > part.height + kTile))
       return place->second;
     double sum = part.decoders.empty() ? 0
                                        : std::max(part.coded.times, 1.0) * std::max(part.coded.width, kSmallest) *

@@ -48,7 +48,14 @@ std::vector<uint8_t> fromHex(std::string_view text) {
 
 // The headers that x265 and libaom write.
 constexpr std::string_view kHEVCOf100x75 = "42010103700000030090000003000003001ea03481477796ea4929ae6e04040c08",
+                           kHEVCOf4000x3000 = "4201010370000003009000000300000300b4a001f42002ee596ea4929ae6e040",
                            kAV1Of100x75 = "0a093819b1ca6102020690";
+
+std::string decoderWith(std::string_view hevcUnit) {
+  const auto unit = fromHex(hevcUnit);
+  return box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(unit.size(), 2) +
+                         std::string(unit.begin(), unit.end()));
+}
 
 }  // namespace
 
@@ -59,7 +66,7 @@ TEST(HEIFBoxes, CodedSizesAreThoseOfTheDecoders) {
   } cases[] = {{kHEVCOf100x75, {104, 80, 100, 76}},
                {"4201010408000003009e3800000300001e90069028e5972dd492535cdc0808181000", {104, 80, 100, 76}},
                {"4201010408000003009d3800000300001eb020810596eaae9ae6e04040c08000", {64, 64, 64, 64}},
-               {"4201010370000003009000000300000300b4a001f42002ee596ea4929ae6e040", {4000, 3000, 4000, 3000}},
+               {kHEVCOf4000x3000, {4000, 3000, 4000, 3000}},
                {kAV1Of100x75, {100, 75, 100, 75}},
                {"12000a08381129161020206932fe", {21, 18, 21, 18}}};
   for (const auto& c : cases) {
@@ -91,14 +98,9 @@ TEST(HEIFBoxes, TellWhichImagesNeedScalingListsThatTheDecoderLacks) {
 
 // A file may claim any size for its tiles, but decoders use the size in the coded data.
 TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
-  const auto text = [](std::string_view hex) {
-    const auto bytes = fromHex(hex);
-    return std::string(bytes.begin(), bytes.end());
-  };
-  const std::string unit = text(kHEVCOf100x75);
-  const std::string decoders[] = {
-      box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(unit.size(), 2) + unit),
-      box("av1C", number(0, 4) + text(kAV1Of100x75))};
+  const auto av1 = fromHex(kAV1Of100x75);
+  const std::string decoders[] = {decoderWith(kHEVCOf100x75),
+                                  box("av1C", number(0, 4) + std::string(av1.begin(), av1.end()))};
   for (const auto& decoder : decoders) {
     const auto describe = [&](Size whole, Size tile) {
       return LXDescribeHEIFTiles(fileOf(whole, tile, tile, {1, 1, 2, 4}, decoder), 9);
@@ -107,16 +109,13 @@ TEST(HEIFBoxes, TilesAreAsLargeAsTheyAreCoded) {
     EXPECT_EQ(describe({200, 152}, {100, 76}).pixels, 4 * (isHEVC ? 104 * 80 : 100 * 75));
     EXPECT_TRUE(describe({200, 152}, {100, 76}).areApart);
     EXPECT_FALSE(describe({128, 128}, {64, 64}).areApart);
-    EXPECT_EQ(describe({32, 32}, {16, 16}).pixels, HUGE_VAL);
   }
+  const auto farLarger = fileOf({200, 152}, {100, 76}, {100, 76}, {1, 1, 2, 4}, decoderWith(kHEVCOf4000x3000));
+  EXPECT_EQ(LXDescribeHEIFTiles(farLarger, 9).pixels, HUGE_VAL);
 }
 
 // Decoders decode a repeated slice again each time.
 TEST(HEIFBoxes, EachSliceOfAnImageCounts) {
-  const auto parameters = fromHex(kHEVCOf100x75);
-  const std::string decoder =
-      box("hvcC", std::string(22, 0) + '\1' + '\x21' + number(1, 2) + number(parameters.size(), 2) +
-                      std::string(parameters.begin(), parameters.end()));
   const std::string kFirst = number(3, 4) + "\x28\1\x80", kFurther = number(3, 4) + "\x28\1" + '\0';
   for (const uint32_t further : {0, 16, 160}) {
     std::string slices = kFirst;
@@ -125,7 +124,8 @@ TEST(HEIFBoxes, EachSliceOfAnImageCounts) {
                               number(static_cast<uint32_t>(slices.size()), 4);
     const std::string file = box(
         "meta", kVersion0 + box("idat", slices) + box("iloc", kVersion1 + number(0x4400, 2) + number(1, 2) + place) +
-                    box("iprp", box("ipco", decoder) + box("ipma", kVersion0 + number(1, 4) + number(1, 2) + "\1\1")));
+                    box("iprp", box("ipco", decoderWith(kHEVCOf100x75)) +
+                                    box("ipma", kVersion0 + number(1, 4) + number(1, 2) + "\1\1")));
     const auto tiles = LXDescribeHEIFTiles({reinterpret_cast<const uint8_t*>(file.data()), file.size()}, 1);
     EXPECT_EQ(tiles.pixels, (1 + further / 16.0) * 104 * 80);
   }

@@ -89,6 +89,21 @@ TEST(ImageFiles, ThumbnailsOfCamerasLoseTheirBlackBars) {
   }
 }
 
+// Some phones code thumbnails with more rows than their told size has. This photo is stored on its side.
+TEST(ImageFiles, ThumbnailsOfPhonesLoseTheirGreenRows) {
+  std::string file(written(kLXImageTypeHEIC, picture(kRGB8, 640, 480),
+                           {{kLXImageDestinationEmbedThumbnail, true}, {kLXImagePropertyOrientation, 6}})
+                       ->text());
+  constexpr std::string_view kCoded("\0\0\1\x40\0\0\0\xF0", 8), kTold("\0\0\1\x40\0\0\0\xA0", 8);  // 320 × 240 and 160
+  file.replace(file.find(kCoded), kCoded.size(), kTold);
+  const auto small =
+      LXImageSourceCreateThumbnailAtIndex(LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size())), 0);
+  ASSERT_TRUE(small);
+  EXPECT_EQ(small->width(), 320);
+  EXPECT_EQ(small->height(), 160);
+  EXPECT_NEAR(valuesOf(small)[1], 0, 0.03);  // green grows from the top
+}
+
 // Otherwise a small file could take a lot of memory.
 TEST(ImageFiles, AThumbnailLargerThanItsImageIsIgnored) {
   std::string file(

@@ -225,8 +225,12 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
-  const int wholeWidth = heif_image_get_width(decoded, heif_channel_interleaved);
-  const int wholeHeight = heif_image_get_height(decoded, heif_channel_interleaved);
+  // Some phones code thumbnails with green rows below the image. The rows are still there, because the reader leaves
+  // rotations to the application.
+  const int wholeWidth =
+      std::min(heif_image_get_width(decoded, heif_channel_interleaved), heif_image_handle_get_width(handle.get()));
+  const int wholeHeight =
+      std::min(heif_image_get_height(decoded, heif_channel_interleaved), heif_image_handle_get_height(handle.get()));
   const int bits = heif_image_get_bits_per_pixel_range(decoded, heif_channel_interleaved);
   if (!plane || wholeWidth < 1 || wholeHeight < 1 || bits > 16 || (bits > 8) != wide) return false;
   codexa::HEIFCrop::Area area{0, 0, static_cast<size_t>(wholeWidth), static_cast<size_t>(wholeHeight)};
