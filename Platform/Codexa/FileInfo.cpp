@@ -50,7 +50,7 @@ Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock& tags, bool gray) {
                                            : LXUntaggedColorSpace(gray);
 }
 
-Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
+Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info, size_t fileLength) {
   const Ref<BWDictionary> properties = {{kLXImagePropertyPixelWidth, info.width},
                                         {kLXImagePropertyPixelHeight, info.height},
                                         {kLXImagePropertyDepth, info.depth},
@@ -75,6 +75,7 @@ Ref<BWDictionary> LXPropertiesOf(const LXFileInfo& info) {
     record->scene = info.scene;
     record->width = info.width;
     record->height = info.height;
+    record->fileLength = fileLength;
     record->dotsPerInchX = across;
     record->dotsPerInchY = down;
     properties->set(kLXImagePropertyFileRecord, record);

@@ -25,5 +25,5 @@ struct LXFileInfo {
 
 // The colour space of a file without a profile: Adobe RGB if its Exif tags say so, else the default one.
 Ref<LXColorSpace> LXColorSpaceByTags(const LXTagBlock&, bool gray);
-Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&);
+Ref<BWDictionary> LXPropertiesOf(const LXFileInfo&, size_t fileLength);
 LXPictureForm LXFormOf(const LXFileInfo&);

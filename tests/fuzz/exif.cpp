@@ -12,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
   LXFileInfo info;
   info.tags = LXReadTags({data, size});
-  const LXTagBlock kept = LXTagsWithProperties(LXPropertiesOf(info));
+  const LXTagBlock kept = LXTagsWithProperties(LXPropertiesOf(info, 0));
   const std::vector<uint8_t> written = LXWriteTags(kept);
   const LXTagBlock again = LXReadTags(written);
   if (again.main.size() != kept.main.size() || again.gps.size() != kept.gps.size() ||

@@ -264,7 +264,7 @@ class Reader : public LXFileReader {
     info.tags = LXTagsWithProperties(told);
     const auto xmp = LXXMPOfEXR(part.context(), static_cast<int>(index));
     info.xmp = *xmp;
-    const auto properties = LXPropertiesOf(info);
+    const auto properties = LXPropertiesOf(info, file_->length());
     add(*properties);  // from the attributes: tags can't store every number, such as an infinite distance
     return properties;
   }

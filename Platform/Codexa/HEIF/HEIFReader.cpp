@@ -78,7 +78,7 @@ class Reader : public LXFileReader {
     if (orientations_[index] || !info.tags.main.contains(kOrientation))
       info.tags.main[kOrientation] = {LXTagType::Short, {std::max(orientations_[index], uint8_t{1}), 0}};
     info.xmp = *p.xmp;
-    return LXPropertiesOf(info);
+    return LXPropertiesOf(info, file_->length());
   }
 
   std::optional<LXPictureForm> form(size_t index) const override {

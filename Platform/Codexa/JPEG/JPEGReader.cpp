@@ -225,7 +225,7 @@ class Reader : public LXFileReader {
   }
 
   Ref<BWDictionary> properties(size_t) const override {
-    const auto properties = LXPropertiesOf(s_.info);
+    const auto properties = LXPropertiesOf(s_.info, file_->length());
     if (s_.components == 3)
       properties->set(kLXImagePropertyJPEGDictionary,
                       BWDictionary::of({{kLXImagePropertyJPEGChromaSubsamplingX, s_.samplingX},

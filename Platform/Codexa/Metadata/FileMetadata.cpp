@@ -75,15 +75,16 @@ void eraseParts(LXFileMetadata& m, F f) {
   if (f(m.unreadXMP->length(), "XMP")) m.unreadXMP = nullptr;
 }
 
-// A file gets 4 MB of metadata at most; if there is more, the largest parts are left out. Otherwise a small file with
-// packed metadata could fill each file that is written from it.
-void leaveOutLargest(LXFileMetadata& m) {
-  constexpr size_t kMost = 4 << 20;  // photos that were edited for years have 1 MB
+// A file gets at most 4 MB of metadata, or twice the length of the image's old file. If there is more, the largest
+// parts are left out. Otherwise a small file with packed metadata could fill each file that is written from it.
+void leaveOutLargest(LXFileMetadata& m, size_t oldLength) {
+  // Photos that were edited for years have 1 MB, but a diagram's PNG file may consist almost entirely of its document.
+  const size_t most = std::max<size_t>(4 << 20, 2 * oldLength);
   std::vector<size_t> sizes;
   eraseParts(m, [&](size_t size, const std::string&) { return sizes.push_back(size), false; });
   std::ranges::sort(sizes);
   size_t sum = 0;
-  const auto tooLarge = std::ranges::find_if(sizes, [&](size_t size) { return size > kMost || (sum += size) > kMost; });
+  const auto tooLarge = std::ranges::find_if(sizes, [&](size_t size) { return size > most || (sum += size) > most; });
   if (tooLarge == sizes.end()) return;
   size_t count = 0;
   std::string name;
@@ -107,7 +108,8 @@ LXFileMetadata LXMetadataForFile(const LXWrittenPicture& p, LXStoredApart apart)
   LXFileMetadata m;
   m.tags = LXTagsForFile(p);
   m.properties = LXXMPPropertiesForFile(p, m.tags, old);
-  if (const auto record = p.record()) {
+  const auto record = p.record();
+  if (record) {
     m.unreadXMP = LXUnreadXMPForFile(p);
     m.resources = resourcesForFile(p, old);
     m.texts = record->texts;
@@ -115,7 +117,7 @@ LXFileMetadata LXMetadataForFile(const LXWrittenPicture& p, LXStoredApart apart)
   }
   if (!apart.resources) movePressRecord(m);
   moveTexts(m, apart);
-  leaveOutLargest(m);
+  leaveOutLargest(m, record ? record->fileLength : 0);
   return m;
 }
 

@@ -13,7 +13,7 @@ class LXFileRecord : public BWObject {
   Ref<LXImageMetadata> xmp;
   std::vector<uint8_t> unreadXMP;  // XMP that can't be parsed, as the file had it
   std::vector<uint8_t> scene;      // header attributes of an OpenEXR file: see EXRHeader.h
-  size_t width = 0, height = 0;
+  size_t width = 0, height = 0, fileLength = 0;
   double dotsPerInchX = 0, dotsPerInchY = 0;
   bool hasResolutionOf(const BWDictionary& properties) const;
 };

@@ -184,7 +184,7 @@ class Reader : public LXFileReader {
     return true;
   }
 
-  Ref<BWDictionary> properties(size_t) const override { return LXPropertiesOf(info_); }
+  Ref<BWDictionary> properties(size_t) const override { return LXPropertiesOf(info_, file_->length()); }
 
   std::optional<LXPictureForm> form(size_t) const override { return LXFormOf(info_); }
 

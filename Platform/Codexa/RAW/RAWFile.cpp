@@ -92,7 +92,7 @@ class Reader : public LXFileReader {
     info.tags = std::move(tags);
     if (info.tags.main.contains(kXMP)) info.xmp = info.tags.main[kXMP].bytes;
     info.resources = LXResourcesInTags(info.tags.main);
-    properties_ = LXPropertiesOf(info);
+    properties_ = LXPropertiesOf(info, file_->length());
   }
 
   Ref<BWDictionary> properties(size_t) const override { return as<BWDictionary>(properties_->copy()); }

@@ -43,7 +43,7 @@ class Reader : public LXFileReader {
   Ref<BWDictionary> properties(size_t page) const override {
     LXFileInfo info;
     codexa::Picture picture;
-    return read(page, picture, info) ? LXPropertiesOf(info) : nullptr;
+    return read(page, picture, info) ? LXPropertiesOf(info, file_->length()) : nullptr;
   }
 
   std::optional<LXPictureForm> form(size_t page) const override {

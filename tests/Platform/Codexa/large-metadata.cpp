@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr size_t kTooLarge = 5 << 20;  // a file gets 4 MB of metadata
+constexpr size_t kTooLarge = 5 << 20;  // a small file hands on 4 MB of metadata
 
 std::span<const uint8_t> bytesOf(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
@@ -53,6 +53,13 @@ Bytes packedChunk(std::string_view type, std::string_view name, std::string_view
   return LXPNGChunk(type, bytesOf(content.append(packed.begin(), packed.end())));
 }
 
+Ref<LXImageSource> sourceWith(const Bytes& chunk) {
+  constexpr size_t kHeader = 33;
+  std::string file(fileOf(kLXImageTypePNG, nullptr, picture())->text());
+  file.insert(kHeader, std::string(chunk.begin(), chunk.end()));
+  return LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+}
+
 // A valid profile, with zeroes behind its tags.
 Bytes profileChunk() {
   std::string profile(LXColorSpaceCopyICCData(LXColorSpaceCreateWithName(kLXColorSpaceAdobeRGB1998))->text());
@@ -79,13 +86,10 @@ TEST(LargeMetadata, LeavesRoomForThePicture) {
       {"a comment", packedChunk("zTXt", "Comment", std::string(kTooLarge, 'c'))},
       {"a colour profile", profileChunk()},
   };
-  const auto plain = fileOf(kLXImageTypePNG, nullptr, picture());
   for (const auto& [name, chunk, rights] : cases) {
-    constexpr size_t kHeader = 33, kMost = 100'000;
-    std::string file(plain->text());
-    file.insert(kHeader, std::string(chunk.begin(), chunk.end()));
-    ASSERT_LT(file.size(), kMost) << name;
-    const auto source = LXImageSourceCreateWithData(BWData::withBytes(file.data(), file.size()));
+    constexpr size_t kMost = 100'000;
+    ASSERT_LT(chunk.size(), kMost) << name;
+    const auto source = sourceWith(chunk);
     const auto properties = LXImageSourceCopyPropertiesAtIndex(source, 0);
     const auto image = LXImageSourceCreateImageAtIndex(source, 0);
     for (const char* type : kTypes) {
@@ -98,4 +102,12 @@ TEST(LargeMetadata, LeavesRoomForThePicture) {
       EXPECT_EQ(textAt(again, "dc:rights"), rights);
     }
   }
+}
+
+// Programs that draw diagrams store the whole document in the PNG file.
+TEST(LargeMetadata, IsKeptIfTheFileWasAsLarge) {
+  const std::string document(kTooLarge, 'd');
+  const auto source = sourceWith(LXPNGChunk("tEXt", bytesOf("Document" + std::string(1, '\0') + document)));
+  const auto written = fileOf(kLXImageTypePNG, LXImageSourceCopyPropertiesAtIndex(source, 0), picture());
+  EXPECT_NE(written->text().find(document), std::string_view::npos);
 }
