@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Velorin/image/full-alpha.h"
 #include "filters/color/components.vlkl.h"
 #include "filters/color/known-headroom.h"
 #include "filters/filter-kit.h"
@@ -125,10 +126,11 @@ VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, {}, "Makes each pixel
                     "10.5", HighDynamicRange)
 VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, upToWhite(), "Turns a gray mask into white of that opacity.", "10.4")
 
-// Divides by all of alpha, so that a sum of images becomes their mean. For the library's own filters,
-// imageByUnpremultiplyingAlpha() treats an alpha above 1 as 1.
+// Divides a sum of images by all of its alpha, which gives their mean. imageByUnpremultiplyingAlpha() treats an alpha
+// above 1 as 1. It suits other images better, because it keeps the colours of transparent pixels.
 Ref<VLImage> dividedByAlpha(const Ref<VLImage>& image) {
-  return !image || image->isOpaque() ? image : kernelImage(VL::_dividedByAlpha, image->extent(), {image});
+  if (!image || !mayExceedFullAlpha(image)) return image->imageByUnpremultiplyingAlpha();
+  return kernelImage(VL::_dividedByAlpha, image->extent(), {image});
 }
 
 #define VL_ALPHA_FILTER(Self, result, sentence)                                                                        \

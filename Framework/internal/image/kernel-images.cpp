@@ -101,7 +101,6 @@ void KernelImage::add_delivery_to_hash(XXHashHelper& hash) const {
 }
 
 Ref<Image> with_full_alpha_at_most(Ref<Image> image) {
-  if (image->alpha_one() || image->source_passthrough()) return image;  // nothing was summed
   const LXRect extent = pixels_around(image->extent());  // alpha already has the coverage of the edge pixels
   return make<ColorKernelImage>(_vl_full_alpha_at_most, ObjectArray{std::move(image)}, extent,
                                 [](int32_t, const LXRect& r) { return r; });

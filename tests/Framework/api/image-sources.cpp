@@ -118,6 +118,10 @@ TEST(Images, AreMultipliedWithAlphaOnceAtMost) {
       EXPECT_NEAR(red({{kVLImagePremultiplied, true}}), c.multiplied, 1);
       EXPECT_NEAR(red({{kVLImagePremultiplied, false}}), c.straight, 1);
     }
+  // VLUnpremultiply returns the colours that transparent pixels were stored with.
+  const auto transparent = floatPixels(1, 1, [](size_t, size_t) { return RGBA{1, 0, 0, 0}; });
+  const auto colors = transparent.image({{kVLImagePremultiplied, false}})->imageByApplyingFilter("VLUnpremultiply");
+  EXPECT_EQ(Pixels(1, 1, kVLFormatRGBAf).render(context(), colors).at<float>(0, 0)[0], 1);
 }
 
 // Large files are decoded later than small ones.
