@@ -177,13 +177,14 @@ Ref<LXColorSpace> fitColors(std::vector<Run>& runs, const Ref<LXColorSpace>& own
 
 // Limits the time of the layout, which grows with the square of the number of lines, and of that of fonts and sizes.
 static bool isTooLong(const std::vector<Run>& runs) {
-  constexpr size_t kMostLines = 5'000, kMostFonts = 100;
+  constexpr size_t kMostLines = 5'000, kMostFonts = 500;
   std::set<std::pair<std::string_view, double>> fonts;
   size_t lines = 0;
   for (const Run& run : runs) {
     fonts.emplace(run.font, run.size);
     for (const char* end : {"\n", "\r", "\u2029"})
-      for (size_t at = 0; (at = run.text.find(end, at)) != run.text.npos; at++) lines++;
+      for (size_t at = 0; (at = run.text.find(end, at)) != run.text.npos; at++)
+        lines += run.text.compare(at, 2, "\r\n") != 0;  // "\r\n" is one line end, and counts at its "\n"
   }
   return lines > kMostLines || fonts.size() > kMostFonts;
 }
@@ -195,7 +196,7 @@ Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>& text, Ref<BWError>* er
   for (const auto& run : text->runs()) addRun(passage, run, ignored);
   if (isTooLong(passage.runs)) {
     BWError::set(error, kGYErrorDomain, kGYErrorNoLayout,
-                 "The text has more than 5,000 lines, or more than 100 fonts and sizes.");
+                 "The text has more than 5,000 lines, or more than 500 fonts and sizes.");
     return nullptr;
   }
   const auto colorSpace = fitColors(passage.runs, ownSpace(*text));

@@ -70,9 +70,9 @@ class GYFrame : public BWObject {
 enum GYError : int64_t { kGYErrorMissingModule = 1, kGYErrorNoLayout = 2 };
 inline constexpr const char* kGYErrorDomain = "GYErrorDomain";
 
-// Returns nil for more than 5,000 lines, and for more than 100 fonts and sizes, because their layout would take
-// minutes. `ignored` receives a sentence for each attribute that is unknown, or whose value has the wrong type or is
-// out of range.
+// Returns nil for more than 5,000 lines, and for more than 500 fonts and sizes, because the time of a layout grows
+// faster than its text: 50,000 lines take more than a minute. `ignored` receives a sentence for each attribute that is
+// unknown, or whose value has the wrong type or is out of range.
 Ref<GYFrame> GYFrameCreate(const Ref<BWAttributedString>&, Ref<BWError>* error = nullptr,
                            std::set<std::string>* ignored = nullptr);
 // Draws the text with its bottom left corner at the point, which is relative to that of the context.

@@ -328,14 +328,23 @@ TEST(Text, WarnsAboutWhatItCannotDo) {
   EXPECT_FALSE(image(std::string(5000, 'W').c_str(), 1, 0));
   EXPECT_TRUE(log.has("the text is too large")) << log.text();
 
-  std::vector<BWAttributedString::Run> sizes;
-  for (int i = 0; i < 101; ++i)
-    sizes.push_back({"a", BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("Sans", 10 + i)}})});
-  for (const auto& tooMuch :
-       {make<BWAttributedString>(std::string(5001, '\n'), nullptr), make<BWAttributedString>(sizes)}) {
+  const auto lines = [](int count) {
+    std::string text;
+    while (count-- > 0) text += "\r\n";
+    return make<BWAttributedString>(text, nullptr);
+  };
+  const auto sizes = [](int count) {
+    std::vector<BWAttributedString::Run> runs;
+    while (count-- > 0)
+      runs.push_back(
+          {"a", BWDictionary::of({{kGYFontAttributeName, GYFontCreateWithName("Sans", 10 + count / 10.0)}})});
+    return make<BWAttributedString>(runs);
+  };
+  for (const auto& most : {lines(5000), sizes(500)}) EXPECT_TRUE(GYFrameCreate(most));
+  for (const auto& tooMuch : {lines(5001), sizes(501)}) {
     Ref<BWError> error;
     EXPECT_FALSE(GYFrameCreate(tooMuch, &error));
-    EXPECT_EQ(error->localizedDescription(), "The text has more than 5,000 lines, or more than 100 fonts and sizes.");
+    EXPECT_EQ(error->localizedDescription(), "The text has more than 5,000 lines, or more than 500 fonts and sizes.");
   }
 }
 
