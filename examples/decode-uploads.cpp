@@ -30,7 +30,8 @@ static bool makeThumbnail(const char* upload, const char* thumbnail, rlim_t byte
                                                               LXColorSpaceCreateWithName(kLXColorSpaceSRGB));
 }
 
-// Runs in the service, on any thread.
+// Runs in the service, on any thread. The service must not ignore SIGCHLD, because waitpid() then can't tell how a
+// process ended.
 static const char* decode(const char* upload, const char* megabytes, int seconds) {
   const std::string thumbnail = std::string(upload) + ".small.jpg";
   const char* words[] = {"/proc/self/exe", "--worker", megabytes, upload, thumbnail.c_str(), nullptr};
