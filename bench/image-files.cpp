@@ -80,6 +80,8 @@ BENCHMARK_CAPTURE(write, PNG, kLXImageTypePNG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(write, JPEG, kLXImageTypeJPEG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(read, PNG, kLXImageTypePNG)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(read, JPEG, kLXImageTypeJPEG)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(read, TIFF, kLXImageTypeTIFF)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(read, OpenEXR, kLXImageTypeOpenEXR)->Unit(benchmark::kMillisecond);
 BENCHMARK(saveKeywords)->Name("save keywords")->Arg(2000)->Arg(32000)->Unit(benchmark::kMillisecond);
 BENCHMARK(thumbnail)->Name("thumbnail of 96 megapixels")->Unit(benchmark::kMillisecond);
 
