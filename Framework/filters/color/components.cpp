@@ -126,8 +126,8 @@ VL_COMPONENT_FILTER(VLMaximumComponent, _maximumComponent, {}, "Makes each pixel
                     "10.5", HighDynamicRange)
 VL_COMPONENT_FILTER(VLMaskToAlpha, _maskToAlpha, upToWhite(), "Turns a gray mask into white of that opacity.", "10.4")
 
-// Divides a sum of images by all of its alpha, which gives their mean. imageByUnpremultiplyingAlpha() treats an alpha
-// above 1 as 1. It suits other images better, because it keeps the colours of transparent pixels.
+// Divides a sum of images by all of its alpha, which gives their mean. All other images use
+// imageByUnpremultiplyingAlpha(), which keeps the colours of transparent pixels, but treats an alpha above 1 as 1.
 Ref<VLImage> dividedByAlpha(const Ref<VLImage>& image) {
   if (!image || !mayExceedFullAlpha(image)) return image->imageByUnpremultiplyingAlpha();
   return kernelImage(VL::_dividedByAlpha, image->extent(), {image});

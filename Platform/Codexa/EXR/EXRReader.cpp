@@ -149,7 +149,7 @@ Ref<LXImage> imageInLargeFrame(const LXEXRWindow& shown, const LXDecodedPixels& 
 // Describes the chunks: scan line blocks, or the tiles of the largest level. Returns false if one is incomplete, or if
 // they are far larger than the file and the image suggest.
 bool Part::describeChunks() {
-  constexpr size_t kLayers = 8;  // renderers write up to a hundred channels
+  constexpr size_t kLayers = 8;  // allows 2 GB, as renderers write up to a hundred channels
   const auto& f = context_;
   int32_t across = static_cast<int32_t>(stored_.width), down = 0;
   if ((tiled_ ? exr_get_tile_sizes(f, number_, 0, 0, &across, &down)
@@ -173,7 +173,7 @@ bool Part::describeChunks() {
       if (!codexa::mayUnpack(file_->length(), pixelBytes, largest, static_cast<double>(all), kLayers)) return false;
       chunks_.push_back({x, y, chunk});
     }
-  constexpr size_t kBuffers = 4;  // as large as a chunk, which OpenEXR allocates to decompress it
+  constexpr size_t kBuffers = 6;  // OpenEXR allocates up to six times the size of a chunk to decompress it
   ranges_ = {stored_.height, static_cast<size_t>(down), all, kBuffers * largest};
   return true;
 }

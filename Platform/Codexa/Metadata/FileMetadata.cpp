@@ -75,11 +75,11 @@ void eraseParts(LXFileMetadata& m, F f) {
   if (f(m.unreadXMP->length(), "XMP")) m.unreadXMP = nullptr;
 }
 
-// A file gets at most 4 MB of metadata, or twice the length of the image's old file. If there is more, the largest
-// parts are left out. Otherwise a small file with packed metadata could fill each file that is written from it.
-void leaveOutLargest(LXFileMetadata& m, size_t oldLength) {
+// A file gets at most 4 MB of metadata, or twice the length of the file that the image was read from. If there is more,
+// the largest parts are left out. Otherwise a small file with packed metadata could fill each file written from it.
+void leaveOutLargest(LXFileMetadata& m, size_t lengthRead) {
   // Photos that were edited for years have 1 MB, but a diagram's PNG file may consist almost entirely of its document.
-  const size_t most = std::max<size_t>(4 << 20, 2 * oldLength);
+  const size_t most = std::max<size_t>(4 << 20, 2 * lengthRead);
   std::vector<size_t> sizes;
   eraseParts(m, [&](size_t size, const std::string&) { return sizes.push_back(size), false; });
   std::ranges::sort(sizes);

@@ -225,8 +225,7 @@ bool decode(codexa::File file, const codexa::HEIFPicture& p, const codexa::MakeP
   const Image image(decoded);
   int stride = 0;
   const uint8_t* plane = heif_image_get_plane_readonly(decoded, heif_channel_interleaved, &stride);
-  // Some phones code thumbnails with green rows below the image. The rows are still there, because the reader leaves
-  // rotations to the application.
+  // Some phones code thumbnails with green rows below the image, which are cut off here.
   const int wholeWidth =
       std::min(heif_image_get_width(decoded, heif_channel_interleaved), heif_image_handle_get_width(handle.get()));
   const int wholeHeight =

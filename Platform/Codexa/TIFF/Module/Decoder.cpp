@@ -236,6 +236,7 @@ bool decode(codexa::File file, size_t page, const codexa::Picture& picture, uint
     if (rows.begin == 0) return forEachRun(t.get(), l, rows, take);
     Stream own{.input = file, .page = page};  // other threads need a file of their own, as libtiff isn't thread-safe
     const TIFFFile opened = openStream(own, !copies);
+    // A new Layout, because its constructor makes libtiff decode LogLuv to floats.
     return opened && forEachRun(opened.get(), Layout(opened.get()), rows, take);
   };
   if (!forEachRange(Division(t.get(), l).height, decodeRows)) return false;
